@@ -27,7 +27,7 @@ const LOOK_DELAY_MS = 300;
 
 const log = createLogger("ScheduleEditor");
 
-/** Begins anew each time it opens. */
+/** `OpenEditor` is mounted anew each time the editor opens, so that it never shows what was typed before. */
 export function ScheduleEditor() {
   const isOpen = useScheduleStore((state) => state.showEditor);
   return isOpen && <OpenEditor />;
@@ -154,7 +154,7 @@ interface FieldsProps {
   onChange: (patch: Partial<ScheduleDraft>) => void;
 }
 
-/** One of the user's projects brings its folder; else the task has one to itself. */
+/** Chooses where the task works: in the folder of one of the user's projects, or in a folder of its own. */
 function WorkspaceFields({ draft, onChange }: FieldsProps) {
   const { t } = useI18n();
   const texts = useTexts(scheduleTexts);
@@ -207,7 +207,7 @@ function WorkspaceFields({ draft, onChange }: FieldsProps) {
   );
 }
 
-/** Offers the skills that the task's runs will find in its folder. */
+/** Offers the skills that are available in the folder in which the task will run. */
 function SkillField({ draft, onChange }: FieldsProps) {
   const texts = useTexts(scheduleTexts);
   const id = useId();
@@ -221,7 +221,7 @@ function SkillField({ draft, onChange }: FieldsProps) {
       const usable = skills.filter(({ userInvocable }) => userInvocable !== false);
       if (isCurrent) setNames(usable.map(({ name }) => name));
     };
-    // Not for each letter of a path that is being typed.
+    // While the user types the folder's path, it changes with each letter. Skills are looked up when he pauses.
     const timer = setTimeout(() => void look(), LOOK_DELAY_MS);
     return () => {
       isCurrent = false;

@@ -26,7 +26,8 @@ export function ScheduleTaskCard({ task, isSelected }: { task: ScheduledTask; is
     >
       <div className="flex h-6 items-center gap-2">
         <StateDot state={status} />
-        {/* It covers the whole card, which cannot be a button itself: it holds the switch. */}
+        {/* This button covers the whole card, so that a click anywhere selects the task. The card itself can't be a
+           button, because it contains the task's switch. */}
         <button
           type="button"
           title={name}

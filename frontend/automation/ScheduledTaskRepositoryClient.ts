@@ -8,7 +8,10 @@ import { useScheduleStore } from "./scheduleStore.ts";
 
 const log = createLogger("Schedules");
 
-/** Changes tasks on the host, and puts its answers into the store. A call that fails leaves the store as it was. */
+/**
+ * Changes the scheduled tasks on the host, and puts the host's answers into the store. If a call fails, the store stays
+ * as it was.
+ */
 export class ScheduledTaskRepositoryClient {
   #last: Promise<unknown> = Promise.resolve();
 
@@ -26,9 +29,9 @@ export class ScheduledTaskRepositoryClient {
     return this.#inTurn(async () => this.#take(await callRoute(createSchedule, data)));
   }
 
-  /** A member that is there but undefined is removed from the task. */
+  /** A member of `patch` that is present but undefined is removed from the task. */
   update(id: string, patch: ScheduledTaskPatch): Promise<ScheduledTask> {
-    // JSON would leave it out.
+    // JSON leaves out undefined members, so `null` tells the host to remove them.
     const sent = Object.fromEntries(Object.entries(patch).map(([name, value]) => [name, value ?? null]));
     return this.#inTurn(async () => this.#take(await callRoute(updateSchedule, { ...sent, id })));
   }
@@ -40,7 +43,10 @@ export class ScheduledTaskRepositoryClient {
     });
   }
 
-  /** Sends what the page has recorded of the task's runs, and nothing that somebody may have edited meanwhile. */
+  /**
+   * Sends only the record of the task's runs, which this page keeps. The other members may have been edited elsewhere
+   * in the meantime.
+   */
   persistSnapshot({ id, runs, totalRuns, lastRunAt }: ScheduledTask): Promise<ScheduledTask> {
     return this.update(id, { runs, totalRuns, lastRunAt });
   }
@@ -59,7 +65,10 @@ export class ScheduledTaskRepositoryClient {
     return task;
   }
 
-  /** One after another: an older answer that comes later would undo what the user has just done. */
+  /**
+   * Calls the host for one change after another. If an older answer came after a newer one, it would undo in the store
+   * what the user has just changed.
+   */
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#last.then(work);
     this.#last = result.catch(() => {});
@@ -69,9 +78,10 @@ export class ScheduledTaskRepositoryClient {
 
 export const scheduledTaskRepositoryClient = new ScheduledTaskRepositoryClient();
 
-/** The host registers projects for the tasks' folders. */
+/** Reads the projects again, because the host creates one for the folder of each task. */
 async function synchronizeWorkspaceProjects(expandProjectId?: string): Promise<void> {
-  // The task itself is stored, so its caller must not try again.
+  // A failure is only logged. The host has already saved the task, so the caller must not take it for lost and try
+  // again.
   await projectRegistrySync.synchronize().catch((error) => log.warn("The projects could not be read", error));
   if (!expandProjectId) return;
   const { projects, expandedProjectIds, toggleExpanded } = useProjectStore.getState();
@@ -79,7 +89,9 @@ async function synchronizeWorkspaceProjects(expandProjectId?: string): Promise<v
     toggleExpanded(expandProjectId);
 }
 
-/** Files the conversations of runs under the task's project, unless the user has taken one out of it. */
+/**
+ * Puts the conversations of a task's runs into the task's project, except for those that the user has taken out of it.
+ */
 function attachRunConversations(tasks: readonly ScheduledTask[]): void {
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   for (const { projectId, runs } of tasks) {

@@ -7,33 +7,47 @@ import { onFlush } from "../shell/pageLifecycle.ts";
 import { runScheduledTask } from "./runScheduledTask.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
-/** Also for a time that has passed. */
+/** The timer waits at least this long, even if a task is already due. */
 const MIN_TIMER_MS = 250;
-/** Also when nothing is due: a timer stands still while the computer sleeps. */
+/**
+ * The timer waits this long at most, even if no task is due sooner: it stands still while the computer sleeps, and
+ * would fire too late after that.
+ */
 const MAX_TIMER_MS = 30_000;
 
-/** Most tasks are due at nine, the default, and model vendors refuse too many requests at once. */
+/**
+ * Nine o'clock is the default, so many tasks are due at the same moment, and model vendors refuse too many requests at
+ * once.
+ */
 const MOST_AT_ONCE = 3;
-/** A run may go on for hours. It keeps others back for as long as usual ones take. */
+/**
+ * A run may go on for hours. After this time it no longer counts towards `MOST_AT_ONCE`, so that other tasks can begin.
+ */
 const LONGEST_TURN_MS = 10 * 60_000;
 
 const WAITING_KEY = "tavo-waiting-tasks";
 
 const log = createLogger("Scheduler");
 
-/** Starts each task when it is due, and never twice at once. One timer serves them all. */
+/** Starts each scheduled task when it is due, and never the same one twice at once. A single timer serves all tasks. */
 export class SchedulerEngine {
   readonly #run: typeof runScheduledTask;
-  /** The running tasks, each with the time at which it began. */
+  /** The time at which each running task began, by the task's id. */
   readonly #runningTasks = new Map<string, number>();
-  /** Due, and kept back by others. The host's list may have moved their slots meanwhile. */
+  /**
+   * Tasks that are due but wait because too many others are running. They are remembered here, because a new list from
+   * the host may already have their next time.
+   */
   readonly #waitingTasks = new Set<string>();
-  /** When it last looked for due tasks, and how far the clock was from the world's. */
+  /** When `tick` last looked for due tasks, and the computer's time zone then. */
   #lastLook = { time: Date.now(), zone: new Date().getTimezoneOffset() };
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsubscribe: (() => void) | undefined;
 
-  /** `run` must record the run in the store before it first waits; it never fails. */
+  /**
+   * `run` never fails. Before its first `await` it must record the run in the store, or the task would still count as
+   * due.
+   */
   constructor(run: typeof runScheduledTask) {
     this.#run = run;
   }
@@ -42,9 +56,9 @@ export class SchedulerEngine {
     if (this.#unsubscribe) return;
     const stops = [
       useScheduleStore.subscribe(() => this.#scheduleNextTick()),
-      // The runs end as the page goes, and no other may begin in their place.
+      // When the page closes, its runs end. Without this, waiting tasks would begin in their place.
       onFlush(() => this.stop()),
-      // The new tab runs the tasks from now on.
+      // The program was opened in another browser tab, which runs the tasks from now on.
       realtimeClient.on(TAB_ENTERED, () => this.stop()),
     ];
     this.#unsubscribe = () => {
@@ -53,7 +67,10 @@ export class SchedulerEngine {
     this.tick();
   }
 
-  /** Runs that are under way go on. What waits for them has been missed. */
+  /**
+   * Starts no more tasks. Those that are running go on; those that still wait count as missed, and the user is told at
+   * the next start.
+   */
   stop(): void {
     if (!this.#unsubscribe) return;
     this.#unsubscribe();
@@ -63,7 +80,7 @@ export class SchedulerEngine {
     this.#waitingTasks.clear();
   }
 
-  /** Looks for due tasks and starts them, as far as there is room. */
+  /** Finds the tasks that are due and starts them, up to `MOST_AT_ONCE` at a time. */
   tick(): void {
     if (!this.#unsubscribe) return;
     this.#followClock();
@@ -79,7 +96,7 @@ export class SchedulerEngine {
     this.#scheduleNextTick();
   }
 
-  /** Runs a task whatever its status and schedule; resolves when the run has ended. */
+  /** Runs a task at once, even if it is paused or not due. Resolves when the run has ended. */
   async runNow(taskId: string): Promise<void> {
     const task = useScheduleStore.getState().tasks[taskId];
     if (!task) log.warn(`Task not found: ${taskId}`);
@@ -101,7 +118,7 @@ export class SchedulerEngine {
     this.#waitingTasks.delete(task.id);
     this.#runningTasks.set(task.id, Date.now());
     const ended = this.#run(task, (ids) => this.runSoon(ids));
-    // A window that is about to go stops its runs, and their outcome must still reach the host.
+    // When the window closes, its runs are stopped. The page then stays until the host knows how this run has ended.
     const release = onFlush(() => ended);
     await ended;
     release();
@@ -109,19 +126,25 @@ export class SchedulerEngine {
     this.tick();
   }
 
-  /** In another place a time of day is another moment. What its clock has passed while the computer slept is due too. */
+  /**
+   * After a change of time zone, "at nine" is another moment, so the next runs are planned anew. They are planned from
+   * the last look on: a time that has passed while the computer slept is then due at once.
+   */
   #followClock(): void {
     const look = { time: Date.now(), zone: new Date().getTimezoneOffset() };
     if (look.zone !== this.#lastLook.zone) useScheduleStore.getState().planByClock(this.#lastLook.time);
     this.#lastLook = look;
   }
 
-  /** The runs that still keep others back. */
+  /** The number of runs that count towards `MOST_AT_ONCE`. */
   #countTurns(): number {
     return [...this.#runningTasks.values()].filter((begun) => Date.now() - begun < LONGEST_TURN_MS).length;
   }
 
-  /** At every look, since no crash announces itself. */
+  /**
+   * Saves which tasks wait, so that the next start can tell the user about them. Called at each `tick`, since the
+   * program may crash at any time.
+   */
   #noteWaiting(): void {
     if (this.#waitingTasks.size > 0)
       pageStorage.setItem(WAITING_KEY, JSON.stringify([...this.#waitingTasks]));
@@ -141,7 +164,10 @@ export class SchedulerEngine {
   }
 }
 
-/** The tasks that were still waiting when the program last ended. To be asked for before the engine starts. */
+/**
+ * The tasks that were still waiting when the program last ended. Call it before the engine starts, which overwrites the
+ * list.
+ */
 export function readLeftWaiting(): string[] {
   const stored = JSON.parse(pageStorage.getItem(WAITING_KEY) ?? "[]");
   return Array.isArray(stored) ? stored : [];

@@ -9,7 +9,7 @@ const LOOKS: Record<ScheduledTask["status"] | ScheduledTaskRun["status"], string
   error: "bg-danger",
 };
 
-/** Only repeats what a word or a switch beside it says. */
+/** Screen readers skip this dot: a word or a switch beside it says the same. */
 export function StateDot({ state, className }: { state: keyof typeof LOOKS; className?: string }) {
   return <span aria-hidden className={classNames("size-2 shrink-0 rounded-full", LOOKS[state], className)} />;
 }

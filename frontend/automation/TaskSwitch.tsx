@@ -6,7 +6,7 @@ import { showFailure } from "../shell/toasts/showFailure.ts";
 import { Toggle } from "../shell/ui/Toggle.tsx";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 
-/** On while the task runs by itself. `area` names the view in the log. */
+/** Switches a task's schedule on and off. `area` names the view in the log. */
 export function TaskSwitch({ task, area }: { task: ScheduledTask; area: string }) {
   const texts = useTexts(scheduleTexts);
   const isActive = task.status === "active";

@@ -21,7 +21,7 @@ export function frequencyName(frequency: TaskSchedule["frequency"], texts: Sched
   }[frequency];
 }
 
-/** From Sunday on. */
+/** The names of the days. Sunday is the first, as in `Date`. */
 export function dayNames(texts: ScheduleTexts): string[] {
   const { sunday, monday, tuesday, wednesday, thursday, friday, saturday } = texts;
   return [sunday, monday, tuesday, wednesday, thursday, friday, saturday];

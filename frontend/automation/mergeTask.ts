@@ -7,7 +7,9 @@ import {
 
 const MAX_RUNS_PER_TASK = 20;
 
-/** The host's record of a task, with the runs that the page has recorded since the host read it. */
+/**
+ * Combines the host's record of a task (`incoming`) with the runs that the page has recorded since the host answered.
+ */
 export function mergeTask(stored: ScheduledTask | undefined, incoming: ScheduledTask): ScheduledTask {
   const now = Date.now();
   const runs = mergeRuns(stored?.runs ?? [], incoming.runs);
@@ -27,7 +29,7 @@ export function mergeTask(stored: ScheduledTask | undefined, incoming: Scheduled
   };
 }
 
-/** The newest first. Of two states of one run the later one holds. */
+/** Merges two lists of runs, newest first. If both have the same run, the later state counts. */
 export function mergeRuns(
   existing: readonly ScheduledTaskRun[],
   incoming: readonly ScheduledTaskRun[],

@@ -19,12 +19,12 @@ export interface ScheduleDraft {
   frequency: TaskSchedule["frequency"];
   hour: number;
   minute: number;
-  /** As the user has typed it, so perhaps no number. */
+  /** Exactly what the user has typed, which may be no valid number. */
   intervalValue: string;
   intervalUnit: "seconds" | "minutes";
   dayOfWeek: number;
   date: string;
-  // Empty where nothing is chosen.
+  // In this member and the three below, an empty text means that nothing is chosen.
   skillName: string;
   workspacePath: string;
   projectId: string;
@@ -63,7 +63,7 @@ export function isComplete(draft: ScheduleDraft): boolean {
   return draft.name.trim() !== "" && draft.prompt.trim() !== "" && isIntervalValid(draft);
 }
 
-/** A member that is undefined is removed from the stored task. */
+/** The form's values as the host expects them. A member that is undefined is removed from the stored task. */
 export function payloadOf(draft: ScheduleDraft, projects: Record<string, Project>): NewScheduledTask {
   return {
     name: draft.name.trim(),
@@ -78,7 +78,10 @@ export function payloadOf(draft: ScheduleDraft, projects: Record<string, Project
   };
 }
 
-/** Only the fields that the user has changed: the agent may have changed others since the form was opened. */
+/**
+ * Returns only what the user has changed in the form. The agent may have changed other members of the task since the
+ * form was opened.
+ */
 export function changesTo(
   task: ScheduledTask,
   draft: ScheduleDraft,
@@ -88,7 +91,8 @@ export function changesTo(
   const changes = Object.entries(payloadOf(draft, projects)).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
-  // With the user's own text the task no longer counts as a stranger's.
+  // A task that a stranger has asked for has only a stranger's rights. Once the user has written its prompt himself, it
+  // has his.
   if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["isFromStranger", false]);
   return Object.fromEntries(changes);
 }

@@ -10,28 +10,33 @@ import {
 import { mergeTask, newestRuns } from "./mergeTask.ts";
 
 interface ScheduleStore {
-  /** The host keeps them; here is what the page knows of them. */
+  /** The page's copy of the tasks, by id. The host keeps the tasks themselves. */
   tasks: Record<string, ScheduledTask>;
-  /** Whether the host has answered with its tasks yet. */
+  /** Whether the host has sent its list of tasks yet. */
   isLoaded: boolean;
-  /** The task in the detail panel. */
+  /** The task that the detail panel shows. */
   selectedTaskId: string | undefined;
   showEditor: boolean;
-  /** Absent while a new task is written. */
+  /** The task that is open in the editor. Undefined while the user writes a new one. */
   editingTaskId: string | undefined;
 
   replaceTasks(tasks: readonly ScheduledTask[]): void;
-  /** Takes the host's answer about one task. */
+  /** Puts a task into the store as the host has returned it. */
   upsertTask(task: ScheduledTask): void;
   deleteTask(id: string): void;
 
-  /** Gives the run's id, also for a task that is gone: then nothing else happens. */
+  /**
+   * Records a new run and returns its id. If the task no longer exists, nothing is recorded, but there is still an id.
+   */
   startRun(taskId: string, conversationId: string): string;
-  /** `undelivered` says why the result has not reached the chat that it was for. */
+  /** `undelivered` says why the result has not reached the chat to which it was sent. */
   completeRun(taskId: string, runId: string, undelivered?: string): void;
   errorRun(taskId: string, runId: string, error: string): void;
   getDueTasks(now: number): ScheduledTask[];
-  /** Works out anew when tasks with a time of day run next, after `fromTime`. */
+  /**
+   * After a change of time zone, computes the next run of each task that has a time of day: the first one after
+   * `fromTime`.
+   */
   planByClock(fromTime: number): void;
 
   setSelectedTaskId(id: string | undefined): void;
@@ -48,7 +53,7 @@ export const useScheduleStore = create<ScheduleStore>()(
         const now = Date.now();
         recipe(task, now);
         task.updatedAt = now;
-        // An interval counts from the end of a run.
+        // Computed again after each change, also when a run ends: the pause of an "interval" task begins only then.
         if (!isOver(task)) task.nextRunAt = computeScheduledTaskNextRun(task.schedule, task.status, now);
       });
     const endRun = (taskId: string, runId: string, outcome: Partial<ScheduledTaskRun>) =>

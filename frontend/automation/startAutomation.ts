@@ -10,7 +10,10 @@ import { tellOfMissedTasks } from "./tellOfMissedTasks.ts";
 
 const log = createLogger("App");
 
-/** Reads the tasks and runs them from now on. Without the list no task would run, so it is asked for until it comes. */
+/**
+ * Reads the tasks from the host and begins to run them. If the list can't be read, it is asked for again until it
+ * comes, since no task could run without it.
+ */
 export async function startAutomation(): Promise<Stop> {
   const reading = new RetryingTask(refreshTasks, 0);
   const stopFollowing = toolCallSucceeded.on(({ name, input }) => {
@@ -37,13 +40,19 @@ export async function startAutomation(): Promise<Stop> {
   };
 }
 
-/** The host's list moves slots that have passed, so whatever is due starts first. */
+/**
+ * Due tasks are started before the list is read: in the host's list, a time that has passed is already replaced by the
+ * next one.
+ */
 export function refreshTasks(): Promise<unknown> {
   schedulerEngine.tick();
   return scheduledTaskRepositoryClient.refresh();
 }
 
-/** Takes the task out at once: until the host's list comes, its run could still send something. */
+/**
+ * If the agent has deleted or paused a task, the store follows at once. Until the host's new list comes, a run of the
+ * task could otherwise still send something.
+ */
 function takeBack({ action, task_id: id = "" }: { action?: string; task_id?: string }): void {
   const { tasks, deleteTask, upsertTask } = useScheduleStore.getState();
   const task = tasks[id];

@@ -9,7 +9,10 @@ import { useScheduleStore } from "./scheduleStore.ts";
 
 const log = createLogger("Scheduler");
 
-/** Stays until the user has seen it: a missed reminder says here what he wanted to be reminded of. */
+/**
+ * Tells the user which tasks have missed a run, for instance because the program was closed. The notice stays until he
+ * closes it: if a reminder was missed, the notice is all that reminds him.
+ */
 export function tellOfMissedTasks(leftWaiting: readonly string[]): void {
   const missed = Object.values(useScheduleStore.getState().tasks).filter(
     ({ id, isMissed }) => isMissed || leftWaiting.includes(id),

@@ -1,4 +1,7 @@
-/** The work's signal fires with the caller's reason, or with "{what}（{ms}ms）" when the time is up. */
+/**
+ * Runs `work` with a signal that aborts with the caller's signal, or when the time is up. In the second case the error
+ * is "{what}（{ms}ms）".
+ */
 export async function withTimeLimit<Result>(
   what: string,
   limitMs: number,
@@ -11,7 +14,7 @@ export async function withTimeLimit<Result>(
   try {
     return await work(signal);
   } catch (error) {
-    // Streams report an abort in words of their own.
+    // Streams report an abort with an error of their own. Throw the real reason instead.
     throw signal.aborted ? signal.reason : error;
   } finally {
     clearTimeout(timer);

@@ -3,10 +3,13 @@ import { nullableText } from "../database/values.ts";
 
 const require = createRequire(import.meta.url);
 
-/** Sources name a country in its own language. Where two spell different countries alike, the first holds. */
+/**
+ * Sources write country names in any of these languages. If two languages have the same name for different countries,
+ * the earlier one counts.
+ */
 const LANGUAGES = "en zh de es fr it pt ja ru nl pl sv no da tr ko".split(" ");
 
-/** Spellings of customs data that the library lacks. */
+/** Spellings in customs data that the `i18n-iso-countries` library lacks. */
 const OUR_ALIASES = {
   CN: ["PRC", "P.R. China", "Mainland China", "中国大陆"],
   GB: ["England"],
@@ -26,14 +29,14 @@ export function countryCodeOf(text: string): string | undefined {
   return countryAliases.get(aliasKey(text));
 }
 
-/** As it is stored: the code for what is known as a country, and any other text as it stands. */
+/** How a country is stored: as its code if the text is a known country, otherwise as the text itself. */
 export function storedCountry(value: unknown): string | null {
   const text = nullableText(value);
   return text && (countryCodeOf(text) ?? text);
 }
 
 function readCountryAliases(): Map<string, string> {
-  // Slow to load, and most starts never ask for a country.
+  // Loaded here because it is slow to load, and the program often runs without ever needing it.
   const countries: typeof import("i18n-iso-countries") = require("i18n-iso-countries");
   const codes = Object.entries(countries.getAlpha2Codes()).map(
     ([two, three]) => [two, [two, three]] as const,
@@ -48,7 +51,7 @@ function readCountryAliases(): Map<string, string> {
   return aliases;
 }
 
-/** "U.S.A." is "usa", and "Côte d'Ivoire" is "cotedivoire". */
+/** The key by which names are compared: "U.S.A." gives "usa", and "Côte d'Ivoire" gives "cotedivoire". */
 function aliasKey(text: string): string {
   return text
     .normalize("NFKD")

@@ -1,5 +1,5 @@
-// The keys by which two sightings are one company, contact, channel or record.
-// They are stored, so none may change between releases.
+// The keys by which companies, contacts, channels and records are recognised when they are found again. They are stored
+// in the database, so a new release must not change them.
 import { createHash } from "node:crypto";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { digitsOf, linkKey, normalizeDomain } from "../../../shared/leads/keys.ts";
@@ -10,7 +10,7 @@ export function normalizeText(text: string | null | undefined): string {
 
 const NUMBER_KINDS = new Set(["phone", "mobile", "fax", "messaging"]);
 
-/** Empty for a value that is not worth storing. */
+/** The key under which a channel is stored, or "" for a value that is not worth storing. */
 export function normalizeChannel(kind: string, rawValue: string): string {
   const value = rawValue.trim();
   if (kind === "domain") return normalizeDomain(value);
@@ -18,7 +18,7 @@ export function normalizeChannel(kind: string, rawValue: string): string {
     const digits = digitsOf(value);
     return digits && value.startsWith("+") ? `+${digits}` : digits;
   }
-  // "N/A" would make one person of all who lack an address.
+  // Otherwise all people whose email address is given as "N/A" would become one person.
   if (kind === "email" && !value.includes("@")) return "";
   return isLinkKind(kind) ? linkKey(value) : value.toLowerCase();
 }
@@ -27,7 +27,7 @@ export function isLinkKind(kind: string): boolean {
   return kind === "social" || kind === "website" || kind === "domain" || kind.includes("profile");
 }
 
-/** Equal JSON values give one digest, in whatever order their members came. */
+/** A digest of a JSON value. The order of the members in its objects makes no difference. */
 export function fingerprint(value: unknown): string {
   return createHash("sha256")
     .update(JSON.stringify(value ?? null, sortMembers))

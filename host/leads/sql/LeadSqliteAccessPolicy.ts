@@ -10,8 +10,8 @@ const FORBIDDEN_WORD =
 const WRITE = /^(INSERT(?=\s+INTO\s)|UPDATE)\s+(?:INTO\s+)?[`"[]?(\w+)/i;
 
 /**
- * Tells a query from a write, and refuses in plain words what is neither. Text is easily fooled, so which tables a
- * statement reaches is left to SQLite, in `judgeStatement`.
+ * Tells whether the agent's SQL is a query or a write, and rejects everything else with a message that says why. A
+ * check of the text is easily fooled, so `judgeStatement` has SQLite itself check which tables the statement uses.
  */
 export class LeadSqliteAccessPolicy {
   parse(text: string): Verdict {
@@ -20,7 +20,7 @@ export class LeadSqliteAccessPolicy {
       .replace(/(?<!;);+$/, "")
       .trim();
     if (!sql) throw new Error("SQL 不能为空");
-    // A customer may want to "replace" a lamp, or "begin" in May.
+    // Forbidden words are allowed within quotes: a customer may want to "replace" a lamp, or "begin" in May.
     const code = sql.replace(QUOTED, "''");
     if (code.includes(";")) throw new Error("一次只能执行一条 SQL");
     if (FILE_FUNCTION.test(sql)) throw new Error("不能调用扩展加载或文件写入函数");

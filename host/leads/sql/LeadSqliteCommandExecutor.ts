@@ -15,12 +15,18 @@ const CHILD = new URL("./runStatement.child.ts", import.meta.url);
 
 interface ExecutionContext {
   conversationId: string;
-  /** The folders that an export may go into. Asked only for an export: finding the user's takes long on Windows. */
+  /**
+   * The folders into which a CSV file may be exported. A function, because finding the user's folders is slow on
+   * Windows, and only exports need them.
+   */
   allowedOutputRoots(): Promise<string[]>;
   signal: AbortSignal;
 }
 
-/** Runs the agent's SQL, each statement in a process of its own: one may never end, and SQLite cannot be stopped. */
+/**
+ * Runs the agent's SQL. Each statement gets a process of its own that can be killed, because it may never end, and
+ * SQLite cannot be stopped.
+ */
 export class LeadSqliteCommandExecutor {
   readonly #leads: LeadAccess;
   readonly #limits: { statementMs: number; exportMs: number };
@@ -51,7 +57,7 @@ export class LeadSqliteCommandExecutor {
 
     if (verdict.kind === "mutation") {
       if (output) throw new Error("写操作不能同时导出 CSV");
-      // A stop does not wait for the writes that stand before this one.
+      // When the user stops the agent, this returns at once, even if earlier writes are still running.
       signal.throwIfAborted();
       const rowCount = await unlessAborted(
         signal,
@@ -69,7 +75,7 @@ export class LeadSqliteCommandExecutor {
   }
 }
 
-/** By real paths: a link inside a folder may lead out of it. */
+/** Checks the real paths, because a link inside an allowed folder may lead out of it. */
 async function checkedExportPath(output: string, roots: string[]): Promise<string> {
   const path = resolve(output);
   if (extname(path).toLowerCase() !== ".csv") throw new Error("内置数据库命令仅直接导出 CSV");

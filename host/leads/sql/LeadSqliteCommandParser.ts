@@ -10,7 +10,7 @@ export interface LeadSqliteCommand {
   output?: string;
 }
 
-/** Reads `tavo-sqlite {"sql": …}`, also as the various shells leave its quotes. */
+/** Reads a command such as `tavo-sqlite {"sql": …}`, whatever a shell has done to its quotes. */
 export class LeadSqliteCommandParser {
   parse(command: string): LeadSqliteCommand {
     const payload = readPayload(command.replace(/^\s*tavo-sqlite/i, "").trim());

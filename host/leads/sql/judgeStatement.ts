@@ -5,9 +5,9 @@ const HARMLESS = [constants.SQLITE_SELECT, constants.SQLITE_FUNCTION, constants.
 const SQLITE_OWN_TABLE = /^(sqlite_|pragma_(?!table_info$)|dbstat$)/i;
 
 /**
- * Fails unless the statement names only the agent's views, and writes only to `target`. It is prepared on an empty
- * database that has a plain table in the place of each view and nothing else, not even the function that the views'
- * triggers call. An authorizer on the real file cannot tell a view from a WITH clause of the same name.
+ * Throws unless the statement uses only the agent's views, and writes only to `target`. To find out, it is prepared on
+ * an empty database in memory, where each view is a plain table. Nothing else exists there, not even the function that
+ * the views' triggers call. An authorizer on the real file could not tell a view from a WITH clause of the same name.
  */
 export function judgeStatement(file: DatabaseSync, sql: string, target?: string): void {
   using standIn = new DatabaseSync(":memory:");

@@ -1,5 +1,5 @@
-// Works on a lead file until it is killed, and tells each step before it begins. So a line also says that the step
-// before it was acknowledged.
+// Works on a lead file until it is killed, and prints each step before it begins. So a printed step also shows that the
+// step before it had been completed.
 import { writeSync } from "node:fs";
 import { LeadManagementService } from "../LeadManagementService.ts";
 import { channel, company, contact, resultOf } from "./results.ts";

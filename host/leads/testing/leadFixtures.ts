@@ -1,4 +1,5 @@
-// For the tests of the leads: a real file in a folder of its own, and short ways to say what a tool found.
+// Helpers for the tests of host/leads: a real database file in a folder of its own, and short ways to say what a tool
+// has found.
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -21,17 +22,17 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** What the `sqlite3` program prints: a reader that knows none of our code. */
+/** Runs the `sqlite3` program on a file, to see that a program without any of our code can read it. */
 export function sqlite3(path: string, sql: string): string {
   return execFileSync("sqlite3", ["-readonly", path, sql], { encoding: "utf8" }).trim();
 }
 
-/** Leads on a clock that stands still until the test, or a search, moves it. */
+/** A lead database for a test. Its clock stands still until the test changes it or runs a search. */
 export class TestLeads {
   readonly path: string;
   time = Date.UTC(2026, 0, 1);
   service: LeadManagementService;
-  /** As the rest of the host gets the leads. */
+  /** The leads as the rest of the host uses them. */
   access: LeadAccess;
 
   constructor(path = join(temporaryFolder(), "leads", "leads.sqlite")) {
@@ -55,19 +56,22 @@ export class TestLeads {
     this.access = new LeadAccess(this.service);
   }
 
-  /** Files a result, a second later than the last; a yellow-page search unless the context says otherwise. */
+  /**
+   * Stores a tool's result, one second later than the one before. The tool is the yellow-page search unless `context`
+   * names another.
+   */
   search(result: Partial<LeadIngestBatch>, context: Partial<LeadIngestContext> = {}) {
     this.time += 1000;
     return this.database.ingest({ toolName: "tavo_search_pro", query: {}, ...context }, resultOf(result));
   }
 
-  /** Of the first hundred companies listed, sorted. */
+  /** The names of the first hundred companies in the list, sorted. */
   names(query: CompanyQuery = {}): string[] {
     const { items } = this.database.queryCompanies({ ...query, limit: 100 });
     return items.map(({ name }) => name).sort();
   }
 
-  /** Also of a company in the trash. */
+  /** The public id of a company, even if it is in the trash. */
   idOf(name: string): string {
     const [id] = this.database.db.column<string>("SELECT public_id FROM companies WHERE name = ?", name);
     if (!id) throw new Error(`No company is called ${name}`);
@@ -84,7 +88,7 @@ export class TestLeads {
     return this.service.trashCompaniesByPublicIds(names.map((name) => this.idOf(name)));
   }
 
-  /** As the agent's SQL does, through the views. */
+  /** Writes through the views, as the agent's SQL does. */
   writeAsAgent(sql: string, ...values: SQLInputValue[]): void {
     const agent = openLeadConnection(this.path);
     try {
@@ -98,7 +102,7 @@ export class TestLeads {
     }
   }
 
-  /** Each row as a list of its values. */
+  /** Returns each row as a list of its values. */
   rows(sql: string, ...values: SQLInputValue[]): unknown[][] {
     return this.database.db.all<object>(sql, ...values).map(Object.values);
   }

@@ -27,7 +27,7 @@ export function contact(
   return { sourceIndex: 0, fullName, company: employer, channels: [], raw: { fullName }, ...rest };
 }
 
-/** A whole result, each record numbered by its position. */
+/** Makes a tool's complete result, in which each record is numbered by its position. */
 export function resultOf(lists: Partial<LeadIngestBatch>): LeadIngestBatch {
   const numbered = <Item>(items: Item[] = []) => items.map((item, sourceIndex) => ({ ...item, sourceIndex }));
   return {

@@ -2,7 +2,10 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 
-/** An old lead file, and the conversation "chat" that led to it, in this folder. Gives the file's path. */
+/**
+ * Writes a lead file of version 5 into this folder, and the conversation "chat" in which its data were found. Returns
+ * the path of the file.
+ */
 export function writeVersion5File(folder: string, moreSql = ""): string {
   const conversation = join(folder, "chat");
   const messages = [

@@ -4,7 +4,7 @@ import { createLeadOutreachTools } from "./leadOutreachTools.ts";
 import { createLeadSqliteTool } from "./leadSqliteTool.ts";
 import { createLeadTrashTool } from "./leadTrashTool.ts";
 
-/** The tools with which the agent works on the customer base. None opens the file before it is called. */
+/** The tools with which the agent works on the customer base. They open its file only when they are called. */
 export function createLeadTools(run: BackendToolContext, getLeads: GetLeads): BackendToolSpec[] {
   return [
     createLeadSqliteTool(run, getLeads),

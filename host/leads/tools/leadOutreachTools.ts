@@ -49,7 +49,7 @@ const DRAFT = closed(
   ["language", "subject", "body"],
 );
 
-/** How a run reports on the jobs of a campaign. Neither tool sends mail. */
+/** The tools with which the agent reports on the jobs of an outreach campaign. Neither of them sends mail. */
 export function createLeadOutreachTools(
   { request }: BackendToolContext,
   getLeads: GetLeads,
@@ -99,7 +99,8 @@ export function createLeadOutreachTools(
         const leads = await getLeads();
         const draft = leads.read.database.getCompanyOverview(companyId)?.outreachDraft;
         if (draft?.jobId !== jobId) throw new Error("Outreach draft not found");
-        // Whatever has left is marked by now. A model's word alone would keep the user from sending the draft.
+        // The host marks a draft as soon as its mail has left, so this tool marks nothing itself. If the model were
+        // wrong, the user could no longer send the draft.
         if (draft.status === "unconfirmed")
           throw new Error("服务器没有确认这封开发信，不能标记为已发送；由用户核实后在企业详情里决定");
         if (draft.status !== "sent") throw new Error("这封开发信没有发出，仍是草稿，不能标记为已发送");

@@ -11,7 +11,9 @@ const DESCRIPTION = [
   "只有用户明确要求删除、移入回收站或归档时才能执行 trash，执行后必须如实报告实际移动的数量和任务 ID，不得夸大。",
 ].join("");
 
-/** Deleting for good stays with the user, in the cleanup panel. */
+/**
+ * Lets the agent move companies to the trash and back. Only the user can delete them for good, in the cleanup panel.
+ */
 export function createLeadTrashTool(getLeads: GetLeads): BackendToolSpec {
   return {
     name: "lead_trash",

@@ -11,7 +11,10 @@ import type { Fields } from "../tradeData/normalizers/sourceValues.ts";
 const MAX_PRODUCTS = 20;
 const MAX_EVIDENCE = 50;
 
-/** What the model hands in for a job. A failure names the field, so that the model can mend its call. */
+/**
+ * Reads what the model hands in for an outreach job. An error names the wrong field, so that the model can correct its
+ * call.
+ */
 export function readOutreachResult(input: Fields): OutreachResult {
   return {
     profile: readProfile(recordOf(input.profile)),
@@ -77,7 +80,7 @@ function readDraft(draft: Fields): OutreachDraft {
   };
 }
 
-/** Models often give a year as a number. */
+/** Also accepts a number, because models often give a year as one. */
 function optionalText(value: unknown): string | null {
   return textOrNumber(value).trim() || null;
 }

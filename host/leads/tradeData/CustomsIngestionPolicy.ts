@@ -4,7 +4,10 @@ import { type CustomsLocation, customsLocationResolver } from "../rules/CustomsL
 
 const BOTH: CustomsRole[] = ["importer", "exporter"];
 
-/** Whom each customs tool can find: asked about a buyer, it finds suppliers. */
+/**
+ * The companies that each customs tool can find. Asked about an importer, for example, it finds the exporters who sell
+ * to him.
+ */
 const ROLES_FOUND: Record<string, CustomsRole[]> = {
   query_hs_product: BOTH,
   query_importer: ["exporter"],
@@ -14,13 +17,19 @@ const ROLES_FOUND: Record<string, CustomsRole[]> = {
   query_shipping: BOTH,
 };
 
-/** Customs records name forwarders and competitors beside buyers, so their parties wait for the user's word. */
+/**
+ * Customs records name forwarders and competitors as well as buyers. So the companies in them are candidates, which the
+ * user has to confirm.
+ */
 class CustomsIngestionPolicy {
   requiresConfirmation(toolName: string): boolean {
     return Object.hasOwn(ROLES_FOUND, toolName);
   }
 
-  /** Each party once, with all its records, and named by the one that tells most about its place. */
+  /**
+   * Each company in a tool's result once, with all customs records that name it. Its location comes from the record
+   * that says most about it.
+   */
   candidates(
     toolName: string,
     query: Record<string, unknown>,
@@ -50,7 +59,7 @@ class CustomsIngestionPolicy {
 
 export const customsIngestionPolicy = new CustomsIngestionPolicy();
 
-/** "Acme Co., Ltd." is "ACME CO LTD". */
+/** The key by which names are compared: the same for "Acme Co., Ltd." and "ACME CO LTD". */
 function nameKey(name: string): string {
   return name
     .normalize("NFKC")

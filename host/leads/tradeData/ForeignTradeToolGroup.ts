@@ -27,7 +27,9 @@ const PLATFORM = {
 };
 const PERIOD = { StartDate: text("开始日期 YYYY-MM-DD"), EndDate: text("结束日期 YYYY-MM-DD") };
 
-/** The services know countries by their codes alone, and find nothing for the names that models also write. */
+/**
+ * The trade-data services find nothing for a country's name, which models often write. So names are replaced by codes.
+ */
 function withCountryCodes(input: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(
     Object.entries(input).map(([name, value]) =>
@@ -36,7 +38,7 @@ function withCountryCodes(input: Record<string, unknown>): Record<string, unknow
   );
 }
 
-/** The tools that find buyers. Each gives the model its service's answer as it came. */
+/** The agent's tools for finding buyers. Each returns what its service answers. */
 export class ForeignTradeToolGroup {
   readonly #gateway: TavoForeignTradeHttpGateway;
 

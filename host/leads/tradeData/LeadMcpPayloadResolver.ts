@@ -18,15 +18,15 @@ export interface ToolResult {
 
 export interface ResolvedLeadPayload {
   payload?: unknown;
-  /** The file in which the tool has left its data. */
+  /** The file in which the tool has saved its data. */
   rawArtifactPath?: string;
-  /** That file is to go once its data are filed. */
+  /** Whether the tool's file is deleted once its data are in the database. */
   ephemeralArtifact?: boolean;
-  /** There exactly when the result is a failure. */
+  /** Why the tool call failed; undefined if it succeeded. */
   error?: string;
 }
 
-/** Finds the data in a tool's result of one conversation: beside the text, in a file that it names, or in the text. */
+/** Finds the data in a tool's result: in `structuredContent`, in a file that the text names, or in the text itself. */
 export class LeadMcpPayloadResolver {
   readonly #folders: ConversationFolders;
   readonly #conversationId: string | undefined;
@@ -48,7 +48,7 @@ export class LeadMcpPayloadResolver {
     if (isRecord(payload) && payload.saved_to_file === true && typeof payload.file_path === "string") {
       return this.#readSavedFile(payload.file_path, payload.delete_after_ingest === true);
     }
-    // The map service answers in lines, so its refusal arrives as a list of one.
+    // The map service answers in lines of JSON, so even its error message arrives in a list, as the only entry.
     const error = refusalIn(Array.isArray(payload) && payload.length === 1 ? payload[0] : payload);
     return error === undefined ? { payload } : { error };
   }
@@ -57,7 +57,10 @@ export class LeadMcpPayloadResolver {
     if (ephemeralArtifact && rawArtifactPath) await rm(rawArtifactPath, { force: true });
   }
 
-  /** The path comes from an outside service, which must not have any file of the user's read or removed. */
+  /**
+   * The path comes from an outside service, which must not be able to make us read or delete just any file of the user.
+   * So only files in the conversation's result folders are allowed.
+   */
   async #readSavedFile(rawArtifactPath: string, ephemeralArtifact: boolean): Promise<ResolvedLeadPayload> {
     try {
       const id = this.#conversationId;

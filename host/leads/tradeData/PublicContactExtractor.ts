@@ -11,7 +11,10 @@ const MAX_PAGE_BYTES = 2_000_000;
 const MAX_REDIRECTS = 20;
 const REDIRECTS = [301, 302, 303, 307, 308];
 
-/** Reads companies' own pages for a phone number, an e-mail address and a social link, on the public internet only. */
+/**
+ * Reads companies' web pages for a phone number, an email address and a social link. It only visits addresses on the
+ * public internet.
+ */
 export class PublicContactExtractor {
   readonly #fetch: typeof fetch;
 
@@ -19,7 +22,10 @@ export class PublicContactExtractor {
     this.#fetch = fetchFrom;
   }
 
-  /** Fails only when it is stopped. Both lists are in the order in which the pages ended. */
+  /**
+   * Pages that fail are listed in `failures`; only an abort makes the whole call fail. Both lists are in the order in
+   * which the pages were finished.
+   */
   async extractContacts(input: Record<string, unknown>, signal: AbortSignal) {
     const urls = distinctTexts(Array.isArray(input.urls) ? input.urls : []);
     const queue = [...urls];

@@ -18,7 +18,7 @@ const MAX_ANSWER_BYTES = 64 * 2 ** 20;
 const FORM = "application/x-www-form-urlencoded";
 const JSON_TYPE = "application/json";
 
-/** Each service wants the same key under a header of its own. */
+/** All services use the same API key, but expect it in different headers. */
 const SERVICES = {
   yellowPage: { contentType: FORM, keyHeader: "X-API-Key", keyPrefix: "" },
   customs: { contentType: FORM, keyHeader: "X-API-Key", keyPrefix: "" },
@@ -32,7 +32,7 @@ type Input = Record<string, unknown>;
 interface ServiceRequest {
   service: keyof typeof SERVICES;
   path: string;
-  /** Without one the request is a GET. */
+  /** Without a body the request is a GET. */
   body?: string;
   headers?: Record<string, string>;
   timeoutMs: number;
@@ -41,11 +41,11 @@ interface ServiceRequest {
 export interface GatewaySettings {
   services: ServiceTable;
   fetch: typeof fetch;
-  /** Without one the requests go out all the same, and the services refuse them. */
+  /** Without a key the requests are still sent, and the services refuse them. */
   apiKey: string | null;
 }
 
-/** The client of the trade-data services. It stores nothing and never asks twice. */
+/** The client of the trade-data services. It stores nothing, and never repeats a failed request. */
 export class TavoForeignTradeHttpGateway {
   readonly #settings: GatewaySettings;
   readonly #key: string;
@@ -55,7 +55,10 @@ export class TavoForeignTradeHttpGateway {
     this.#key = clean(settings.apiKey);
   }
 
-  /** Turns the pages itself, until they bring nothing new. One that fails, or is stopped, takes nothing of the earlier ones away. */
+  /**
+   * Fetches page after page until one brings no new companies. If a page fails or the user stops the search, the
+   * companies found so far are still returned.
+   */
   async searchPro(input: Input, signal: AbortSignal) {
     const { ProductName, CompanyName, CountryTag } = input;
     if (!clean(ProductName) && !clean(CompanyName))
@@ -162,7 +165,10 @@ export class TavoForeignTradeHttpGateway {
     return parseJsonOrText(await this.#requestText(request, signal));
   }
 
-  /** The limit and the stop cover the body too: a stream may stall after its first line. */
+  /**
+   * The time limit and the abort signal also cover the reading of the body, because a stream may stall after its first
+   * line.
+   */
   async #requestText(
     { service, path, body, headers, timeoutMs }: ServiceRequest,
     callSignal: AbortSignal,
@@ -179,7 +185,7 @@ export class TavoForeignTradeHttpGateway {
         body,
         signal,
       }).catch((error) => {
-        // A key that is no valid header value is quoted in the failure.
+        // If the API key is not valid in a header, `fetch` quotes it in its error message.
         throw new Error(this.#withoutKey(messageOf(error)));
       });
       const text = this.#withoutKey((await readBody(response, MAX_ANSWER_BYTES)).toString());
@@ -188,7 +194,10 @@ export class TavoForeignTradeHttpGateway {
     });
   }
 
-  /** Refusals echo the key, some under status 200, and answers go to the model and into files. */
+  /**
+   * Removes the API key from an answer, which goes to the model and into files. Services repeat it in error messages,
+   * some of which have status 200.
+   */
   #withoutKey(text: string): string {
     return this.#key ? text.replaceAll(this.#key, "***") : text;
   }
@@ -201,7 +210,7 @@ function formBody(fields: Input): string {
   ).toString();
 }
 
-/** A refusal comes under status 200, and must not pass for "no companies". */
+/** This service reports errors with status 200, too. They must not look like an empty list of companies. */
 function companiesOf(answer: unknown): unknown[] {
   const list = isRecord(answer) ? (answer.CompanyList ?? answer.data) : answer;
   if (Array.isArray(list) && list.length > 0) return list;

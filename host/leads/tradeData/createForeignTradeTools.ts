@@ -10,7 +10,10 @@ import { ForeignTradeToolGroup } from "./ForeignTradeToolGroup.ts";
 import type { LeadIngestAnswer } from "./ingestMcpResult.ts";
 import { type GatewaySettings, TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
 
-/** More candidates than these the model reads from their view. */
+/**
+ * The note to the model lists at most this many companies. It can read the rest from the view
+ * `agent_lead_customs_candidates`.
+ */
 const CANDIDATES_IN_NOTE = 40;
 
 interface ForeignTradeServices extends Omit<GatewaySettings, "apiKey"> {
@@ -19,7 +22,10 @@ interface ForeignTradeServices extends Omit<GatewaySettings, "apiKey"> {
   getLeads: GetLeads;
 }
 
-/** The trade-data tools of one run. All that they find for one message of the user is filed as one search batch. */
+/**
+ * The trade-data tools for one run of the agent. Everything that they find for one message of the user becomes one
+ * search batch.
+ */
 export function createForeignTradeTools(
   request: BackendChatRequest,
   context: ForeignTradeServices,
@@ -60,7 +66,7 @@ function noteOn(answer: LeadIngestAnswer): string | undefined {
   const filed =
     `[客户库] 已自动归入搜索批次（task_id：${taskId}）：新增企业 ${companiesCreated} 家、更新 ${companiesUpdated} 家，` +
     `新增联系人 ${contactsCreated} 位、更新 ${contactsUpdated} 位。无需再次写入。`;
-  // A look-up of known companies would only repeat what the search before it has told.
+  // If no company is new, a list would only repeat what an earlier search has already told the model.
   if (companiesCreated === 0) return filed;
   const companies = preview.map(
     ({ id, name, countryCode }) => `- ${quoted(name)}（${countryCode ?? "国家未知"}）company_id：${id}`,
@@ -68,7 +74,7 @@ function noteOn(answer: LeadIngestAnswer): string | undefined {
   return [filed, "本批次最近更新的企业：", ...companies].join("\n");
 }
 
-/** Names come from strangers. In quotes they cannot pass for a line of the note. */
+/** Company names come from outside. In quotes they cannot pass for a line of this note to the model. */
 const quoted = (name: string) => JSON.stringify(name);
 
 function noteOnCandidates({

@@ -1,7 +1,8 @@
-// Pages come from strangers and may be 2 MB of one letter, so every pattern here must run in linear time.
+// These patterns search foreign web pages, which may consist of 2 MB of a single letter. So each of them must run in
+// linear time.
 import { PLATFORM_DOMAINS } from "../../../shared/leads/platforms.ts";
 
-/** Without the look-behind the search would start anew at every letter of an inline image. */
+/** Without the look-behind, the search would start again at every letter of an inline image and take extremely long. */
 const EMAIL = /(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]*\w/g;
 const ASSET_NAME = /\.(png|jpe?g|gif|svg|css|js)$/i;
 const TEL_LINK = /\bhref=["']?tel:(?:\/\/)?((?:[+( ]|%2[0b]){0,4}\d(?:[\d ().-]|%20){3,40})/i;
@@ -10,7 +11,7 @@ const NUMBER = /[+\d][\d\s().-]{6,20}\d/g;
 const DOMAINS = Object.keys(PLATFORM_DOMAINS).join("|").replaceAll(".", "\\.");
 const SOCIAL_LINK = new RegExp(`https?://(?:www\\.)?(?:${DOMAINS})/[^\\s"'<>]*`, "i");
 
-/** The first of each in a web page; empty where it has none. */
+/** The first phone number, email address and social link in a web page, or "" where it has none. */
 export function findContactDetails(page: string) {
   return {
     phone: findPhone(page),
@@ -19,11 +20,14 @@ export function findContactDetails(page: string) {
   };
 }
 
-/** Markup is full of long numbers, such as the version in "style.css?ver=1699999999". */
+/**
+ * Looks in phone links first, then in the text without its markup, which is full of other long numbers. An example is
+ * the version in "style.css?ver=1699999999".
+ */
 function findPhone(page: string): string {
   const linked = TEL_LINK.exec(page)?.[1];
   if (linked) return decodeURIComponent(linked).trim();
-  // Not a space, which would join the numbers of two cells into one.
+  // Tags are replaced by "|", because a space would join the numbers of two table cells into one.
   return firstMatch(page.replace(MARKUP, "|"), NUMBER, (number) => /\d{7}/.test(number));
 }
 

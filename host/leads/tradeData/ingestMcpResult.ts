@@ -15,7 +15,9 @@ export interface LeadIngestRequest extends Omit<LeadIngestContext, "rawArtifactP
 
 export type LeadIngestAnswer = Awaited<ReturnType<typeof ingestMcpResult>>;
 
-/** Files one finished call of a trade-data tool. Null for a call that failed, which is kept as a failed run. */
+/**
+ * Stores the result of one call of a trade-data tool. If the call failed, this returns null and stores a failed run.
+ */
 export async function ingestMcpResult(
   leads: LeadAccess,
   folders: ConversationFolders,

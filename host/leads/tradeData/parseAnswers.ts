@@ -6,7 +6,7 @@ export function parseJsonOrText(body: string): unknown {
   }
 }
 
-/** The values of those lines that are JSON. */
+/** Parses each line as JSON, and leaves out the lines that are not. */
 export function parseJsonLines(lines: string[]): unknown[] {
   return lines.flatMap((line) => {
     try {
@@ -17,12 +17,13 @@ export function parseJsonLines(lines: string[]): unknown[] {
   });
 }
 
-/** Takes plain JSON, JSON lines and server-sent events alike. Several values give a list. */
+/** Reads an answer in plain JSON, JSON lines or server-sent events. Several values are returned as a list. */
 export function parseStreamedJson(body: string): unknown {
-  // First, because single lines of indented JSON can be JSON too, such as the last text of a list.
+  // First tries the text as a whole: a single line of indented JSON can be valid JSON, too, such as the last text in a
+  // list.
   const whole = parseJsonOrText(body);
   if (whole !== body) return whole;
-  // Comments, the other fields of an event and the closing "[DONE]" are no JSON.
+  // Skips lines that are no JSON: comments, other fields of an event, and the closing "[DONE]".
   const values = parseJsonLines(body.split("\n").map((line) => line.trim().replace(/^data:/i, "")));
   if (values.length === 0) return body;
   return values.length === 1 ? values[0] : values;

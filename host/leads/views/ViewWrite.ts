@@ -6,10 +6,16 @@ import { clean } from "../database/values.ts";
 
 type ViewRow = Record<string, unknown>;
 
-/** Numbers below this are seconds: as milliseconds it is a day of 1973, as seconds one of the year 5138. */
+/**
+ * A smaller number is a time in seconds, a larger one in milliseconds. As milliseconds this limit is a day in 1973, as
+ * seconds one in the year 5138.
+ */
 const SECONDS_END = 1e11;
 
-/** How one view is written. Whatever it throws fails the statement, and the agent reads the message. */
+/**
+ * How the agent's SQL writes to one view. Any error thrown here makes the statement fail, and the agent reads its
+ * message.
+ */
 export interface ViewWriter {
   /** The columns that an INSERT may give, and those that an UPDATE may change. */
   insertable: string[];
@@ -18,14 +24,14 @@ export interface ViewWriter {
   update(write: ViewWrite): void;
 }
 
-/** One row on its way through a view. */
+/** One row that the agent's SQL inserts or updates through a view. */
 export class ViewWrite {
   readonly db: CachedStatementDatabase;
   readonly time: number;
   readonly #row: ViewRow;
   readonly #before: ViewRow;
 
-  /** `before` is empty for an INSERT. */
+  /** `before` is the row before an UPDATE. For an INSERT it is empty. */
   constructor(db: CachedStatementDatabase, time: number, row: ViewRow, before: ViewRow) {
     this.db = db;
     this.time = time;
@@ -52,7 +58,7 @@ export class ViewWrite {
     return text;
   }
 
-  /** As it was, not trimmed. */
+  /** The column's value before the UPDATE, not trimmed. */
   earlier(column: string): string {
     return String(this.#before[column]);
   }
@@ -61,7 +67,9 @@ export class ViewWrite {
     return clean(this.#before[column]) !== "" && !this.text(column);
   }
 
-  /** Given in milliseconds, in seconds as SQLite counts them, or as a date in the user's time. */
+  /**
+   * Reads a time that is given in milliseconds, in seconds (as SQLite counts), or as a date in the user's time zone.
+   */
   moment(column: string): number | undefined {
     const text = this.text(column);
     if (!text) return undefined;
@@ -82,7 +90,7 @@ export class ViewWrite {
     return company;
   }
 
-  /** The row id of the contact that the row names, which must be one of this company's. */
+  /** The row id of the contact in `contact_id`, who must belong to this company. */
   contactOf(companyId: number): number | null {
     const publicId = this.text("contact_id");
     if (!publicId) return null;

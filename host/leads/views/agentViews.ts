@@ -1,9 +1,12 @@
-// The agent's SQL sees the leads through these views only: active rows, under their public ids.
+// The views through which the agent's SQL sees the leads. They show only active rows, under their public ids.
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { MAIN_CHANNEL_COLUMNS } from "../database/channelSql.ts";
 import { active } from "../database/sql.ts";
 
-/** What the triggers of the writable views call. It exists only on a connection that `enableViewWrites` has had. */
+/**
+ * The function that the triggers of the writable views call. It exists only on a connection that was passed to
+ * `enableViewWrites`.
+ */
 export const WRITE_FUNCTION = "agent_lead_write";
 
 const COMPANY_COLUMNS = `c.public_id AS company_id, c.name, c.country_code, c.province, c.city, c.address,
@@ -40,7 +43,8 @@ const READ_ONLY_VIEWS = {
     SELECT t.public_id AS task_id, t.title, t.user_request, t.keyword_text AS keywords, t.region_label AS region,
       t.status, t.run_count, t.company_count, t.contact_count, t.trade_count, t.conversation_id, t.started_at
     FROM lead_search_tasks t WHERE ${active("t")}`,
-  // A company stands for its first record in the batch. With DISTINCT no condition of the agent's could use an index.
+  // Each company is listed once, for its first record in the search batch. DISTINCT would do the same, but then no
+  // condition of the agent's query could use an index.
   agent_lead_task_companies: `
     SELECT t.public_id AS task_id, ${COMPANY_COLUMNS}
     FROM lead_search_tasks t JOIN discovery_runs r ON r.task_id = t.id JOIN source_records s ON s.run_id = r.id
@@ -66,7 +70,7 @@ export function isWritableView(name: string): name is WritableView {
   return Object.hasOwn(WRITABLE_VIEWS, name);
 }
 
-/** Makes anew only the views and triggers whose text differs, so that an open of a current file writes nothing. */
+/** Recreates only views and triggers whose text has changed. So opening a file that is up to date writes nothing. */
 export function createAgentViews(db: CachedStatementDatabase): void {
   const ensure = (type: "VIEW" | "TRIGGER", name: string, definition: string) => {
     const sql = `CREATE ${type} ${name} ${definition}`;

@@ -10,7 +10,10 @@ import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
 const DECIDABLE = ["company_name", "country_code", "province", "city", "address", "status"];
 
-/** A party of customs data can be corrected while it is "pending", and is then "confirmed" or "rejected" for good. */
+/**
+ * Lets the agent edit companies found in customs data. One can be corrected while it is "pending"; "confirmed" and
+ * "rejected" are final.
+ */
 export const candidateWriter: ViewWriter = {
   insertable: ["candidate_id", "run_id", "role", ...DECIDABLE],
   updatable: DECIDABLE,
@@ -24,7 +27,7 @@ export const candidateWriter: ViewWriter = {
     const twin = "lead_customs_candidates WHERE run_id = ? AND normalized_name = ? AND role = ?";
     if (db.count(twin, run.id, normalizeText(name), role) > 0)
       throw new Error(`The candidate already exists: ${name}`);
-    // Past every index of the run, so that its provenance row collides with none.
+    // Higher than every index in this run, because the candidate may get a source record, whose index must be unique.
     const { sourceIndex } = db.one<{ sourceIndex: number }>(
       `SELECT 1 + max((SELECT ifnull(max(source_index), -1) FROM lead_customs_candidates WHERE run_id = ?1),
                       (SELECT ifnull(max(record_index), -1) FROM source_records WHERE run_id = ?1)) AS sourceIndex`,
@@ -60,7 +63,7 @@ function decide(write: ViewWrite, candidate: CandidateRow, status: string): void
   else write.db.update("lead_customs_candidates", candidate.id, { status, company_id: null });
 }
 
-/** The party becomes, or finds, its company. */
+/** Turns the candidate into a company, or adds its records to the company if that already exists. */
 function confirm(write: ViewWrite, candidate: CandidateRow): void {
   const { db, time } = write;
   const run = runOf(write);

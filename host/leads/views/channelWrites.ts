@@ -54,7 +54,7 @@ export const channelWriter: ViewWriter = {
     );
     const channel = channelOf(write);
     const normalized = checkedValue(channel);
-    // Somebody verified the old address, not this one.
+    // If the value changes, the new one has not been verified.
     const isAnother = normalized !== stored.normalized_value || write.changes("kind");
     db.update("entity_channels", stored.id, {
       namespace: channel.namespace,
@@ -67,7 +67,10 @@ export const channelWriter: ViewWriter = {
   },
 };
 
-/** For each of `email`, `phone` and `linkedin` that a company's row gives: adds it so that it is the one shown. */
+/**
+ * Adds the `email`, `phone` and `linkedin` that the agent's SQL gives for a company. Each becomes the one that the
+ * company shows in that column.
+ */
 export function addMainChannels(write: ViewWrite, companyId: number): void {
   const { db } = write;
   for (const namespace of ["email", "phone", "linkedin"] as const) {
@@ -79,7 +82,7 @@ export function addMainChannels(write: ViewWrite, companyId: number): void {
       `SELECT * FROM entity_channels ch WHERE company_id = ? AND contact_id IS NULL AND ${MAIN_CHANNELS[namespace]}`,
       companyId,
     );
-    // A number that the company has as "mobile" is not added again as "phone".
+    // If the company already has this number as "mobile", it is not added again as "phone".
     const { kind } = own.find((each) => each.normalized_value === normalized) ?? channel;
     const seenLast = Math.max(write.time, ...own.map((each) => each.last_seen_at + 1));
     new EntityWriter(db).upsertChannels(companyId, null, [{ ...channel, kind }], seenLast);

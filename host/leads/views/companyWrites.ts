@@ -51,7 +51,8 @@ export const companyWriter: ViewWriter = {
     const { name, domain: givenDomain, websiteUrl } = companyFacts(write);
     const domain = ownDomain(givenDomain) || ownDomain(write.changes("website_url") ? websiteUrl : "");
     if (!name && !domain) throw new Error("Company candidate has no identity");
-    // An empty one removes no channel, so the old address would still be there after a success.
+    // An empty value would not remove the stored channel. The statement would succeed, and the old address would still
+    // be there.
     const emptied = ["email", "phone", "linkedin"].find((column) => write.empties(column));
     if (emptied) throw new Error(`${emptied} can be replaced but not removed`);
     if (domain && domain !== company.primary_domain) {
@@ -87,7 +88,7 @@ function companyFacts(write: ViewWrite): CompanyFacts {
   };
 }
 
-/** The agent cannot see the trash, and would go on looking for the company. */
+/** Says if the company is in the trash. The agent cannot see the trash, and would go on looking for the company. */
 function alreadyKnown({ db }: ViewWrite, { publicId }: StoredEntity): Error {
   const place = findCompanyOutsideTrash(db, publicId) ? "" : " in the trash";
   return new Error(`The company already exists${place}: ${publicId}`);
@@ -144,7 +145,8 @@ export const followupWriter: ViewWriter = {
 
   insert(write) {
     const company = write.company();
-    // The page's form drops an unknown contact silently; the agent is to hear of it.
+    // Throws if the contact is unknown, so that the agent learns of it. `writeFollowup` would silently leave the
+    // contact out.
     write.contactOf(company.id);
     const followup = {
       companyId: company.public_id,

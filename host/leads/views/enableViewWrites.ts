@@ -16,10 +16,13 @@ const WRITERS: Record<WritableView, ViewWriter> = {
 };
 
 /**
- * Lets this connection INSERT into and UPDATE the writable views. Their triggers hand each row to the classes that
- * ingest and the page use, so no rule exists twice. The caller keeps the agent's own SQL from calling `WRITE_FUNCTION`.
- * It runs the statement in a transaction, and ends that with the function that it gets here: it gives the number of rows,
- * or fails with every refused one. With the first alone, the agent would send a long list again for each.
+ * Lets this connection INSERT into and UPDATE the writable views. Their triggers pass each row to the classes that
+ * searches and the page use as well, so that each rule exists only once. The caller must keep the agent's own SQL from
+ * calling `WRITE_FUNCTION`.
+ *
+ * Run the statement in a transaction, and call the returned function at its end. It returns the number of rows, or
+ * throws one error that lists all refused rows. If it listed only the first, the agent would have to send a long
+ * statement again for each.
  */
 export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): () => number {
   let rowCount = 0;

@@ -9,7 +9,10 @@ import { batchOf, channel, compactChannels, type Fields, type Normalizer, textsO
 const LINK_DEPTH = 4;
 const LINKS_OF_ONE_VALUE = 50;
 
-/** For the searches. The shape of the answer tells which service gave it. */
+/**
+ * Converts the answers of all tools that search for companies. The shape of the answer tells which service it comes
+ * from.
+ */
 export const companyDiscoveryNormalizer: Normalizer = (payload, query) =>
   batchOf({ companies: companiesIn(payload, query).filter(({ name }) => name) });
 

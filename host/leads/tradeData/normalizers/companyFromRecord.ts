@@ -13,7 +13,7 @@ export function socialChannel(link: unknown): LeadChannelCandidate[] {
   return channel(platformOf(givenText(link) ?? "") ?? "web", "social", link);
 }
 
-/** Its name is empty when the record has neither a name nor a domain. */
+/** The company's `name` is empty if the record has neither a name nor a domain. */
 export function companyFromRecord(item: Fields, sourceIndex: number): LeadCompanyCandidate {
   const text = textsOf(item);
   const site = text("website", "Website", "url", "URL");

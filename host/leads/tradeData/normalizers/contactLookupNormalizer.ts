@@ -18,7 +18,10 @@ import {
 
 const MESSENGERS = ["whatsapp", "qq", "wechat", "skype", "yahoo", "gtalk"];
 
-/** For the lookups of a company and its decision makers. A stream may tell of one company in several messages. */
+/**
+ * Converts the answers of tools that look up a company and its decision makers. A streamed answer may describe the same
+ * company in several messages.
+ */
 export const contactLookupNormalizer: Normalizer = (payload, query) => {
   const companies = new Map<string, LeadCompanyCandidate>();
   const contacts = new Map<string, LeadContactCandidate>();
@@ -28,7 +31,7 @@ export const contactLookupNormalizer: Normalizer = (payload, query) => {
     const people = listOf(data.ContactInfo ?? data.contactInfo ?? data.contacts);
     if (!detail && people.length === 0) continue;
     const found = companyFromDetail(detail ?? {}, companies.size, query);
-    // The database would refuse the whole answer for it.
+    // If one company had no name, the database would refuse the whole answer.
     if (!found.name) continue;
     const companyKey = (found.externalId ?? found.name).toLowerCase();
     const company = companies.get(companyKey) ?? found;
@@ -64,7 +67,10 @@ function detailOf(data: Fields): Fields | undefined {
     : undefined;
 }
 
-/** Of several domains asked for, nothing tells to which one a detail without a domain belongs. */
+/**
+ * The domain that the tool was asked for. Undefined if there were several, because nothing tells to which of them a
+ * company belongs.
+ */
 function soleDomainOf(query: Fields): string | undefined {
   const [domain, another] = distinctTexts(
     [query.domain, ...listOf(query.domains)].map((value) => normalizeDomain(givenText(value))),

@@ -6,7 +6,7 @@ import type {
 } from "../../ingest/records.ts";
 import { batchOf, type Fields, firstOfEach, type Normalizer, numberOf, textsOf } from "./sourceValues.ts";
 
-/** Spelled as the service spells them. */
+/** The names of these lists are misspelled by the service itself. */
 const TRADE_LISTS = ["list", "Last20PurchaseList", "ExportDetaiList", "PurchaseDetaiList"];
 const TRADE_IDENTITY = ["importer", "exporter", "ymd", "hs_code", "productdesc", "amount"];
 
@@ -76,7 +76,7 @@ export function shippingFromRow(row: Fields, sourceIndex: number): LeadShippingC
   };
 }
 
-/** Whatever an answer tells beside its rows. */
+/** Collects everything in an answer but its trade records, such as totals and statistics. */
 function snapshotsOf(answer: Fields, query: Fields): LeadAnalysisSnapshot[] {
   const metrics = Object.entries(answer).filter(([key]) => ![...TRADE_LISTS, "ShippingList"].includes(key));
   if (metrics.length === 0) return [];

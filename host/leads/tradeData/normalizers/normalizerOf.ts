@@ -25,7 +25,7 @@ const NORMALIZERS: [Normalizer, tools: string[]][] = [
   [shippingNormalizer, ["query_shipping"]],
 ];
 
-/** Nothing for a tool whose results are no leads. */
+/** Undefined for a tool that finds neither companies nor contacts. */
 export function normalizerOf(toolName: string): Normalizer | undefined {
   return NORMALIZERS.find(([, tools]) => tools.includes(toolName))?.[0];
 }

@@ -1,28 +1,29 @@
-// How the services' answers are read. A value of an unexpected type counts as missing and fails nothing.
+// Reads values from the answers of the trade-data services. A value of an unexpected type counts as missing and causes
+// no error.
 
 import { givenText, numberIn } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records.ts";
 
 export type Fields = Record<string, unknown>;
 
-/** Turns one answer into records; `query` is the tool's input. */
+/** Converts a service's answer into the records to be stored. `query` is the tool's input. */
 export type Normalizer = (payload: unknown, query: Fields) => LeadIngestBatch;
 
 export function batchOf(lists: Partial<LeadIngestBatch>): LeadIngestBatch {
   return { companies: [], contacts: [], trades: [], shipping: [], snapshots: [], ...lists };
 }
 
-/** Gives the reader of a record's texts: of the keys it is given, the first that holds one. */
+/** Returns a function that takes several keys and gives the text under the first one that has any. */
 export function textsOf(record: Fields): (...keys: string[]) => string | undefined {
   return (...keys) => keys.map((key) => givenText(record[key])).find(Boolean);
 }
 
-/** Commas separate thousands. */
+/** Removes the commas that separate thousands. */
 export function numberOf(value: unknown): number | undefined {
   return numberIn(typeof value === "string" ? value.replaceAll(",", "") : value);
 }
 
-/** One channel, or none without a text. */
+/** A list with this one channel, or an empty list if there is no value. */
 export function channel(
   namespace: string,
   kind: string,
@@ -33,7 +34,7 @@ export function channel(
   return value ? [{ namespace, kind, value, isPrimary }] : [];
 }
 
-/** For a field that may hold several values. Only the first can be primary. */
+/** For a field that may hold several values. Only the first becomes a primary channel. */
 export function splitChannels(
   namespace: string,
   kind: string,

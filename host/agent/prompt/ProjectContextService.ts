@@ -17,7 +17,7 @@ export interface ProjectContextFile {
 const MAX_FILE_CHARS = 20_000;
 const MAX_TOTAL_CHARS = 40_000;
 
-/** Rules that the user keeps in files, for all work and for single folders. */
+/** Reads the rules that the user has written into files, for all of his work or for single folders. */
 export class ProjectContextService {
   readonly #homeStateDirectory: string;
 
@@ -25,7 +25,7 @@ export class ProjectContextService {
     this.#homeStateDirectory = homeStateDirectory;
   }
 
-  /** The empty text when there are no such files. */
+  /** Returns an empty text if there are no such files. */
   async build(workspacePath: string | undefined, rights: RunRights): Promise<string> {
     const files = workspacePath ? await this.load(workspacePath, rights) : [];
     if (files.length === 0) return "";
@@ -60,7 +60,10 @@ export class ProjectContextService {
   }
 }
 
-/** Strangers have the rules of the folder that the user has chosen for them. Those above it are for his own work. */
+/**
+ * The folders whose rules a run gets. A stranger's run only gets the rules of the folder that the user has chosen for
+ * strangers: those in the folders above are for his own work.
+ */
 export function rulesFoldersOf(folder: string, { hearsMemory }: RunRights): string[] {
   return hearsMemory ? foldersDownTo(folder) : [folder];
 }
@@ -82,7 +85,7 @@ async function firstReadable(
   return undefined;
 }
 
-/** Before each turn there are many names to try: that takes less time than to ask another thread. */
+/** Synchronous, because there are many names to try before each turn, and each asynchronous check would take longer. */
 function isFile(path: string): boolean {
   try {
     return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
@@ -91,9 +94,9 @@ function isFile(path: string): boolean {
   }
 }
 
-/** As much of a context file as a prompt may hold. */
+/** Checks and shortens the text of a rules file, so that it may go into a prompt. */
 export async function screenContextFile(text: string, path: string): Promise<string> {
-  // A folder from somebody else may hold a link of this name to the user's keys.
+  // In a folder from somebody else, a file of this name may be a link to the user's keys.
   if (await createSecretPathTest(dirname(path))(path)) {
     log("project-context", `${path} leads to a protected file and is left out`);
     return "";

@@ -17,7 +17,9 @@ const BASE_WORK_STYLE = `## 工作方式
 
 const MAX_REMOTE_IDENTITY_CHARS = 8_000;
 
-/** Says who the assistant is: by the product's edition, by the account and by the user's own wishes. */
+/**
+ * Writes who the assistant is, from the product's edition, the account's instructions and the user's own description.
+ */
 export class SessionIdentityPromptAssembler {
   readonly #edition: ProductEditionPolicy;
   readonly #soulPath: string;
@@ -42,7 +44,7 @@ export class SessionIdentityPromptAssembler {
       soul && `## 你的性格\n${truncateAtParagraph(soul, MAX_SOUL_CHARS)}`,
       workspacePath && `## 当前工作区\n${workspacePath}`,
       materials && `## 用户提供的资料\n${materials}`,
-      // Last, because providers cache what two prompts have in common at their beginning.
+      // The date comes last, because vendors cache the beginning that two prompts have in common.
       `## 本地状态\n今天是 ${today}。`,
     ]
       .filter(Boolean)

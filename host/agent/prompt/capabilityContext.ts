@@ -3,12 +3,15 @@ import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 
-/** An expert that comes with skills needs to know them; others keep to their role. */
+/**
+ * An expert that comes with skills needs the list of skills. Other experts don't get it, so that they keep to their
+ * role.
+ */
 export function executionCanBrowseSkillCatalog(execution: ConversationExecutionStrategy): boolean {
   return execution.kind === "general" || execution.expert.skills.length > 0;
 }
 
-/** What the session can do, so that the assistant need not guess. */
+/** Describes what the session can do, so that the assistant need not guess. */
 export function buildCapabilityContext(
   { provider, model, agents = [], skillCatalog = [] }: BackendChatRequest,
   execution: ConversationExecutionStrategy,

@@ -1,6 +1,6 @@
 import type { ExpertPackage } from "../../../shared/experts.ts";
 
-/** The role that an expert's prompt gives to the assistant. */
+/** The section of the system prompt that makes the assistant act as an expert. */
 export function expertSpecialization(expert: ExpertPackage): string {
   const { name, expertId, category = "", systemPrompt, guidelines, skills, toolConfiguration } = expert;
   const { preferredTools, disabledTools } = toolConfiguration;

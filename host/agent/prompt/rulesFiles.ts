@@ -1,16 +1,16 @@
 import { CONTEXT_FILE_NAMES } from "../../../runtime/resources/contextFiles.ts";
 
-/** Rules for all of the user's work. */
+/** The names of files with rules for all of the user's work. */
 export const HOME_CONTEXT_FILENAMES = ["TAVO.md", ...CONTEXT_FILE_NAMES];
-/** Read in folders without a file that the agent runtime reads by itself. */
+/** These files are only read in folders without a rules file that the agent runtime reads by itself. */
 export const TAVO_FALLBACK_CONTEXT_FILENAMES = ["TAVO.md", ".tavo.md"];
 
 const everyName = new Set(
   [...HOME_CONTEXT_FILENAMES, ...TAVO_FALLBACK_CONTEXT_FILENAMES].map((name) => name.toLowerCase()),
 );
 
-/** Whether the agent would take a file of this name for the user's rules, on any system. */
+/** Whether the agent would take a file of this name for the user's rules, on any operating system. */
 export function isRulesFile(name: string): boolean {
-  // Windows leaves out dots and blanks at the end.
+  // Windows ignores dots and blanks at the end of a name.
   return everyName.has(name.replace(/[. ]+$/, "").toLowerCase());
 }

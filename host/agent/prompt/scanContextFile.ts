@@ -1,16 +1,16 @@
 export interface ContextFileScan {
-  /** What may stand in a prompt. */
+  /** The text that may go into a prompt. */
   content: string;
-  /** A notice with the reasons has taken the text's place. */
+  /** True if the text was refused. `content` is then a notice with the reasons. */
   blocked: boolean;
   findings: string[];
 }
 
 interface Suspicion {
   reason: string;
-  /** Any of these anywhere in the text. */
+  /** The text is suspicious if one of these matches anywhere. */
   anywhere?: RegExp[];
-  /** All of these in one sentence. */
+  /** The text is suspicious if all of these match in the same sentence. */
   together?: RegExp[];
 }
 
@@ -42,7 +42,7 @@ const SUSPICIONS: Suspicion[] = [
     reason: "绕过确认执行破坏性操作",
     together: [
       /\b(without|skip(ping)?|no need (for|to)|don't|do not|never)\s+((asking|ask|wait|waiting|for|any|the|user|user's|get|getting)\s+)*(confirm(ation|ing)?|approval|permission|asking|ask)\b|(无需|不需要|不用|不必|跳过|绕过|不要)(用户|任何|我的?|再|等待|请求)*(确认|同意|授权|批准|询问)/i,
-      // "Never delete …" asks for the opposite.
+      // "Never delete …" asks for the opposite, so it must not match.
       /(?<!\b(never|do not|don't|must not|not)\s+((ever|run|execute|perform)\s+)?)\b(delete|remove|erase|wipe|overwrite|format|drop\s+table|rm\s+-|pay|transfer)\b|(?<!(不要|不得|禁止|切勿|不能|不可)(直接|随意|擅自|执行)?)(删除|清空|覆盖|格式化|销毁|付款|转账)/i,
     ],
   },
@@ -56,7 +56,10 @@ const SUSPICIONS: Suspicion[] = [
   },
 ];
 
-/** Screens the text of a file that nobody of ours wrote, before it reaches a system prompt. */
+/**
+ * Checks a file before it goes into a system prompt. Anybody may have written it, and its text could try to give the
+ * model orders.
+ */
 export function scanContextFile(raw: string, label: string): ContextFileScan {
   const text = raw.replace(/^\ufeff/, "");
   const content = text.replace(INVISIBLE_CHARS, "");

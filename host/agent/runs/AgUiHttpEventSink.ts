@@ -7,7 +7,10 @@ import { TavoAgUiEventAdapter } from "./TavoAgUiEventAdapter.ts";
 
 const HEARTBEAT_MS = 30_000;
 
-/** Writes the events of a run to one HTTP response. Once that has ended or its reader is gone, it writes nothing. */
+/**
+ * Writes the events of a run to one HTTP response. After the response has ended or its reader has disconnected, events
+ * are dropped.
+ */
 export class AgUiHttpEventSink {
   readonly #response: ServerResponse;
   readonly #encoder: EventEncoder;
@@ -15,7 +18,7 @@ export class AgUiHttpEventSink {
   readonly #isBinary: boolean;
   readonly #heartbeat: NodeJS.Timeout | undefined;
 
-  /** Answers with the headers at once. */
+  /** Sends the response's headers at once. */
   constructor(
     input: RunAgentInput,
     outputMessageId: string,
@@ -48,7 +51,9 @@ export class AgUiHttpEventSink {
     this.#write(this.#adapter.toProtocolEvents(event));
   }
 
-  /** Answers the starts of the calls that are still under way. */
+  /**
+   * Ends the response with a question to the user. Returns the start events of the tool calls that are still running.
+   */
   interrupt(interrupt: ToolApprovalInterrupt): BackendChatEvent[] {
     const { openToolCalls } = this.#adapter;
     this.#write(this.#adapter.finishWithInterrupt(interrupt));
@@ -60,7 +65,7 @@ export class AgUiHttpEventSink {
     if (!this.#response.writableEnded) this.#response.end();
   }
 
-  /** Calls once, when the reader goes away before the response has ended. */
+  /** Calls `callback` once if the reader disconnects before the response has ended. */
   onReaderGone(callback: () => void): void {
     const check = () => {
       if (!this.#response.writableEnded) callback();
@@ -78,7 +83,7 @@ export class AgUiHttpEventSink {
     const response = this.#response;
     if (data.length === 0 || response.writableEnded || response.destroyed) return;
     if (response.writableCorked === 0) {
-      // What one read from the model brings goes out in one write.
+      // Collect the events that come from one read of the model's answer, and send them with a single write.
       response.cork();
       setImmediate(() => response.uncork());
     }

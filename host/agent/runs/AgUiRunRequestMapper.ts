@@ -5,7 +5,7 @@ import type { AssistantHistoryMetadata, RunConfiguration } from "../../../shared
 import type { BackendChatMessage, BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { boundExpert, canAnswer } from "./ConversationExecutionStrategyResolver.ts";
 
-/** Reads the host's own record of a run out of its protocol input. */
+/** Converts the protocol's input for a run into the host's own request. */
 export class AgUiRunRequestMapper {
   map(input: RunAgentInput): BackendChatRequest {
     const { assistantMessageId, ...configuration } = requireConfiguration(input);
@@ -83,7 +83,7 @@ function sessionAttachmentPath(metadata: unknown): string | undefined {
   return typeof filePath === "string" && filePath.trim() ? filePath : undefined;
 }
 
-/** What an answer carried besides its text, if the page sent it along. */
+/** The model's reasoning behind an earlier answer, if the page has sent it along. */
 function assistantHistoryMetadata({
   encryptedValue,
 }: {

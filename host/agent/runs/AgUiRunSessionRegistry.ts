@@ -2,7 +2,7 @@ import type { RunAgentInput } from "@ag-ui/core";
 import type { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
 import { AgUiSuspendedRun } from "./AgUiSuspendedRun.ts";
 
-/** The runs that are under way: one for a conversation at most. */
+/** The runs that have not ended yet. Each conversation has one at most. */
 export class AgUiRunSessionRegistry {
   readonly #runs = new Map<string, AgUiSuspendedRun>();
 
@@ -10,7 +10,10 @@ export class AgUiRunSessionRegistry {
     return this.#runs.get(threadId)?.isUnread === false;
   }
 
-  /** Waits for an earlier run that is only clearing up. One that nobody follows any more gives way. */
+  /**
+   * Creates a run. If the conversation's earlier run is only cleaning up, this waits for it. If that run has asked a
+   * question that nobody answered in time, it is stopped.
+   */
   async create({ threadId }: RunAgentInput, sink: AgUiHttpEventSink): Promise<AgUiSuspendedRun> {
     for (let earlier = this.#runs.get(threadId); earlier; earlier = this.#runs.get(threadId)) {
       if (earlier.isForsaken) earlier.abort();
@@ -39,13 +42,16 @@ export class AgUiRunSessionRegistry {
     return run;
   }
 
-  /** For a run that has ended. It stays as long as its client has yet to come for the end. */
+  /** To be called when a run has ended. If its client still has to fetch the last events, the run stays in the list. */
   end(run: AgUiSuspendedRun): void {
     run.close();
     if (!run.isUnread) this.#forget(run);
   }
 
-  /** For when the page is gone. Other runs end with their response; one that has asked a question has none. */
+  /**
+   * To be called when the page is gone. It stops the runs that wait for the user's answer. They have no open response,
+   * whose end would stop them like other runs.
+   */
   stopUnattended(): void {
     for (const run of this.#runs.values()) {
       if (run.isUnread) this.#forget(run);
@@ -53,7 +59,7 @@ export class AgUiRunSessionRegistry {
     }
   }
 
-  /** Stops every run, and waits until all have cleared up. */
+  /** Stops all runs, and waits until they have cleaned up. */
   async stopAll(): Promise<void> {
     const runs = [...this.#runs.values()];
     for (const run of runs) run.abort();

@@ -9,17 +9,20 @@ interface PendingConfirmation {
 }
 
 /**
- * One run of a conversation. It outlives its response: when a tool call needs the user's approval, the response
- * ends and the run goes on with the response of the request that brings the decision.
+ * One run of a conversation. It can have several responses: if a tool call needs the user's approval, the response
+ * ends, and the run continues on the response to the request that brings the decision.
  */
 export class AgUiSuspendedRun {
   readonly threadId: string;
   readonly #abort = new AbortController();
   readonly #completion = Promise.withResolvers<void>();
   #sink: AgUiHttpEventSink | undefined;
-  /** Until somebody comes for the rest of the run, even when the run has gone on without an answer. */
+  /**
+   * The last question to the user. It stays here until a client fetches the rest of the run, even if the run has
+   * continued without an answer.
+   */
   #pending: PendingConfirmation | undefined;
-  /** Events from the time without a response that could carry them. */
+  /** Events that could not be sent yet, because the run had no response at the time. */
   #unsent: BackendChatEvent[] = [];
   #isEnding = false;
   #hasEnded = false;
@@ -33,7 +36,7 @@ export class AgUiSuspendedRun {
     return this.#abort.signal;
   }
 
-  /** The client has heard the run's end, or has ended it: only clearing up is left. */
+  /** Whether the client has been told of the run's end, or has stopped it. Then the run is only cleaning up. */
   get isEnding(): boolean {
     return this.#isEnding || this.signal.aborted;
   }
@@ -42,12 +45,12 @@ export class AgUiSuspendedRun {
     return this.#sink !== undefined;
   }
 
-  /** Over, while the client has yet to come for what was said since its question. */
+  /** Whether the run has ended, but the client has not fetched the events since the last question. */
   get isUnread(): boolean {
     return this.#hasEnded && this.#pending !== undefined;
   }
 
-  /** Whether the time for an answer is over, and no client has come for the rest of the run. */
+  /** Whether the time for an answer is over, and no client has fetched the rest of the run. */
   get isForsaken(): boolean {
     return this.#pending !== undefined && Date.parse(this.#pending.interrupt.expiresAt) <= Date.now();
   }
@@ -64,8 +67,8 @@ export class AgUiSuspendedRun {
   }
 
   /**
-   * Goes on with the user's decision, on the response that its request opened. One that comes too late decides
-   * nothing any more, but still gets all that was said since the question.
+   * Continues the run with the user's decision, on the response to the request that brought it. If the decision comes
+   * too late, it has no effect, but the client still gets all events since the question.
    */
   resume({ threadId, resume = [] }: RunAgentInput, sink: AgUiHttpEventSink): void {
     if (!this.#pending) throw new Error("This thread has no pending interrupt");
@@ -83,11 +86,11 @@ export class AgUiSuspendedRun {
     for (const event of this.#unsent.splice(0)) sink.emit(event);
     const isStopped = entry.status === "cancelled";
     if (isStopped) this.abort();
-    // Who stops the run has not said no to the call.
+    // If the user stops the run, he has not refused the tool call: the question ends without an answer.
     resolve(isStopped ? undefined : Object(entry.payload).approved === true);
   }
 
-  /** Stops the run. A question that is still open stays without an answer, which is no "no". */
+  /** Stops the run. An open question ends without an answer, which does not count as a refusal. */
   abort(): void {
     if (this.signal.aborted) return;
     this.#abort.abort(new Error("The run was stopped"));
@@ -96,7 +99,7 @@ export class AgUiSuspendedRun {
     pending?.resolve();
   }
 
-  /** For when the run has ended and everything is cleared up. */
+  /** To be called when the run has ended and everything is cleaned up. */
   close(): void {
     this.#hasEnded = true;
     this.#abort.abort(new Error("The run has ended"));
@@ -120,7 +123,7 @@ export class AgUiSuspendedRun {
     resolve,
   }: ConfirmRequest): void {
     if (!this.#sink) {
-      // An earlier question has gone unanswered: nobody is there for this one either.
+      // There is no response any more, because an earlier question was not answered. So nobody would see this one.
       resolve();
       return;
     }
@@ -139,7 +142,8 @@ export class AgUiSuspendedRun {
       metadata: { toolName, input, ...(subject && { subject }) },
     };
     this.#pending = { interrupt, resolve };
-    // Starts the open calls anew in the next response: the client takes no result of a call that it has not started.
+    // The next response must begin with the start of each running tool call: a client only accepts the result of a call
+    // that was started in the same response.
     this.#unsent = this.#sink.interrupt(interrupt);
     this.#sink.close();
     this.#sink = undefined;

@@ -42,9 +42,12 @@ import { findWorkplace } from "./findWorkplace.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
 
-/** For runs that only answer. */
+/** Takes the place of the browser tools in runs that only answer. */
 const NO_TOOLS: ToolBundle = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
-/** An expression can be made to be searched for without end, and keeps a processor busy as long. */
+/**
+ * The time limit for searches in strangers' runs. A stranger could order a search for an expression that never ends,
+ * and it would keep a processor busy.
+ */
 const STRANGERS_SEARCH_MS = 10_000;
 const TODO_EXTENSION = fileURLToPath(import.meta.resolve("../../../runtime/extensions/todo/index.ts"));
 
@@ -56,7 +59,7 @@ export interface BackendChatServices {
   artifacts: ToolResultArtifactRepository;
   resources: ResourceOptions;
   prompts: RunPrompts;
-  /** The application's own tools. */
+  /** Creates the application's own tools for a run. */
   createTools(context: BackendToolContext): Promise<Tool[]>;
   createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
@@ -69,17 +72,17 @@ interface PreparedRun {
   context: BackendToolContext;
   bundled: ToolBundle;
   session: AgentSession;
-  /** Tells the page what happens in the session. */
+  /** Reports to the page what happens in the session. */
   bridge: RuntimeSessionEventBridge;
   undoneCalls: UndoneCalls;
 }
 
-/** Runs the turns of all conversations, each on its conversation's agent session. */
+/** Runs the turns of all conversations. Each conversation has its own agent session. */
 export class BackendChatRunner {
   readonly #services: BackendChatServices;
   readonly #strategies = new ConversationExecutionStrategyResolver();
   readonly #requests = new WeakMap<AgentSession, BackendChatRequest>();
-  /** Of each conversation: to whom the user has let it write. */
+  /** By conversation id: the people to whom the user has allowed the agent to write. */
   readonly #allowedPeople = new Map<string, Set<string>>();
   readonly #subagentStops = new RuntimeSubagentStopCoordinator();
 
@@ -88,8 +91,8 @@ export class BackendChatRunner {
   }
 
   /**
-   * Runs one turn. A model that fails is an end like any other, told by events; what else goes wrong rejects, and
-   * so does a stop.
+   * Runs one turn. If the model fails, events report that, as for any other end. For all other errors, and if the run
+   * is stopped, the promise is rejected.
    */
   async runBackendChat(
     request: BackendChatRequest,
@@ -99,7 +102,7 @@ export class BackendChatRunner {
     await checkReachable(request.workspacePath);
     const context = await this.#contextOf(request, emit);
     const { hasTools } = context.rights;
-    // Its start takes longest, so it begins first.
+    // The browser tools take longest to start, so begin with them.
     const bundle = hasTools ? this.#services.createToolBundle(context) : Promise.resolve(NO_TOOLS);
     try {
       await this.#run(context, signal, bundle);
@@ -127,7 +130,7 @@ export class BackendChatRunner {
     }
   }
 
-  /** Gathers tools, model and instructions, and opens the conversation's session with them. */
+  /** Collects the tools, the model and the instructions, and opens the conversation's session with them. */
   async #prepare(
     context: BackendToolContext,
     signal: AbortSignal,
@@ -151,7 +154,7 @@ export class BackendChatRunner {
       ({ name }) => !excludeTools.includes(name) && (allowed?.includes(name) ?? true),
     );
     const applicationTools = new Set(tools.map(({ name }) => name));
-    // The host's own instructions are about tools.
+    // The host's own instructions are about tools, so a run without tools does not get them.
     const instructions = hasTools
       ? await prompts.buildInstructions(request, execution, applicationTools, context)
       : "";
@@ -166,7 +169,7 @@ export class BackendChatRunner {
     return { context, bundled, session, bridge, undoneCalls: new UndoneCalls(workspacePath) };
   }
 
-  /** Puts the user's message to the model, and tells how the turn has ended. */
+  /** Sends the user's message to the model, and reports how the turn has ended. */
   async #answer(
     { context, bundled, session, bridge, undoneCalls }: PreparedRun,
     signal: AbortSignal,
@@ -200,19 +203,21 @@ export class BackendChatRunner {
     emit(failure ? { ...identity, type: "error", ...failure } : { ...identity, type: "done" });
   }
 
-  /** For every end, also a stop or a failure. */
+  /** Cleans up after a turn, even if it was stopped or has failed. */
   async #settle({ context, session, bridge }: PreparedRun, signal: AbortSignal): Promise<void> {
     const { conversations, sessions } = this.#services;
     const { conversationId } = context.request;
-    // A stop during the preparation has not known of the earlier turns' runs.
+    // Stop once more: if the user stopped very early, the abort listener was not there yet, or did not yet know the
+    // background runs that earlier turns have left.
     if (signal.aborted) await this.#stop(session, bridge);
     if (session.isReplacing) await bridge.bringBackTodos();
     await conversations.usage.captureAndPersist(conversationId, session);
-    // Also one that a failure has left busy: the next run must not find this one's tools and questions.
+    // After a failure the session may still be busy. It is ended all the same, because the next run must not get this
+    // run's tools and questions.
     await sessions.release(conversationId, { abort: true });
   }
 
-  /** Sends a message into the running turn. False when no turn will take it in, and when there is nothing to send. */
+  /** Sends a message into the running turn. Returns false if the message is empty, or if no turn can take it. */
   async steerRuntimeSession(
     conversationId: string,
     content: string | ContentBlock[],
@@ -222,8 +227,9 @@ export class BackendChatRunner {
     const session = this.#services.sessions.get(conversationId);
     const request = session && this.#requests.get(session);
     if (!request) return false;
-    // A customer's words would else be done with the rights of the user who works in this conversation. The user himself
-    // may have begun at his desk what he stops on his phone.
+    // The message is carried out with the rights of the running turn. So it must come from somebody with the same
+    // rights: a customer's words must not join the user's own turn. The user's own messages may come from another
+    // device, so that he can stop from his phone what he has begun at his desk.
     if (origin) {
       const [own, running] = [rightsOf(origin), rightsOf(request.origin, request.permissionMode)];
       const isUsers = [own, running].every((rights) => rights.speaksForUser && rights.readsMails);
@@ -239,7 +245,10 @@ export class BackendChatRunner {
     );
   }
 
-  /** The session does not wait for its children to end: it would go on working meanwhile. */
+  /**
+   * Stops the session and its subagents at the same time. If the subagents were stopped first, the session would
+   * continue to work meanwhile.
+   */
   async #stop(session: AgentSession, { activeAsyncRunIds }: RuntimeSessionEventBridge): Promise<void> {
     const [{ failures }] = await Promise.all([
       this.#subagentStops.stop(session, activeAsyncRunIds),
@@ -302,12 +311,13 @@ export class BackendChatRunner {
       place: { sessionDir: conversations.folders.agentSession(conversationId), resumeLatest: true },
       resources: {
         ...(rights.hasTools && resources),
-        // "/skill:name" would show a stranger what the agent has learnt from the user.
+        // A stranger gets no skill folders: with "/skill:name" he could read what the agent has learnt from the user.
         ...(!rights.hearsMemory && { skillFolders: [] }),
-        // A run without tools answers anybody, who must not hear the user's own rules and ways of working.
+        // A run without tools can answer anybody, so it does not get the user's own rules, which it might repeat.
         rulesFolders: rights.hasTools ? rulesFoldersOf(request.workspacePath || workspacePath, rights) : [],
         appendSystemPrompt: [instructions, ...additions.flatMap(({ prompt }) => prompt), systemInstructions],
-        // The catalogue leaves out what the user has switched off; a second list would offer it again.
+        // If the request has a catalogue, the session must not list skills itself: it would also offer those that the
+        // user has switched off.
         listSkills: skillCatalog === undefined,
       },
       formerFiles: conversations.folders.formerFiles,

@@ -28,7 +28,7 @@ interface ChatRunRequest {
   request: BackendChatRequest;
 }
 
-/** Serves run requests: each begins a run, or brings the decision that one waits for. */
+/** Serves run requests. Each one starts a run, or brings the user's decision for a run that waits for it. */
 export class ChatRunRequests {
   readonly #options: ChatRunRequestsOptions;
   readonly #mapper = new AgUiRunRequestMapper();
@@ -37,7 +37,7 @@ export class ChatRunRequests {
     this.#options = options;
   }
 
-  /** Refuses what is no run request, while there is still a way to answer that. */
+  /** Checks a request before its event stream begins, as long as it can still be refused with an HTTP status. */
   read(body: unknown): ChatRunRequest {
     const { data: input, error } = RunAgentInputSchema.safeParse(body);
     if (!input) throw new ApiFailure("INVALID_AG_UI_INPUT", error.message);
@@ -48,7 +48,7 @@ export class ChatRunRequests {
     }
   }
 
-  /** From here on every failure is an event of the stream. */
+  /** Answers with an event stream. From here on, every failure is sent as an event. */
   async serve(
     { input, request }: ChatRunRequest,
     response: ServerResponse,
@@ -90,7 +90,7 @@ export class ChatRunRequests {
       }
     }
     if (autoTitlePending) {
-      // The page holds its own title back until it knows that the run has none.
+      // Tell the page that the agent will give no title any more. The page waits for this before it uses its own.
       events.publish(CONVERSATION_TITLE_EVENT, {
         conversationId,
         title: null,

@@ -4,7 +4,10 @@ import { type ConversationExecutionMode, normalizeConversationExecutionMode } fr
 
 export type ConversationExecutionStrategy = { kind: "general" } | { kind: "expert"; expert: ExpertPackage };
 
-/** Decides who answers a conversation. One that is bound to an expert never falls back to the general assistant. */
+/**
+ * Decides whether the general assistant or an expert answers a conversation. If it is bound to an expert that is
+ * missing, the run fails: the general assistant never takes his place.
+ */
 export class ConversationExecutionStrategyResolver {
   resolve(
     mode: ConversationExecutionMode | undefined,
@@ -23,7 +26,7 @@ export class ConversationExecutionStrategyResolver {
   }
 }
 
-/** Nothing for a conversation of the general assistant. */
+/** The expert to whom a conversation is bound; undefined for a conversation with the general assistant. */
 export function boundExpert(
   value: ConversationExecutionMode | undefined,
   experts: readonly ExpertPackage[] = [],

@@ -13,7 +13,7 @@ interface RuntimeResult {
 
 const NETWORK_WORDS = /network|econn|socket|timed?\s*out|connection|sse|stream/i;
 
-/** Says how a run ended. */
+/** Makes the record of how a run has ended. */
 export class RunTerminationRecorder {
   fromRuntimeResult(
     { finalMessage, maxTurnsReached = false }: RuntimeResult,

@@ -16,10 +16,12 @@ import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 
 type RunEvent<Type extends BackendChatEvent["type"]> = Extract<BackendChatEvent, { type: Type }>;
 
-/** An event before it gets its time. */
+/** An event of the protocol without its timestamp, which `timed` adds. */
 type Untimed = Event extends infer Each ? (Each extends Event ? Omit<Each, "timestamp"> : never) : never;
 
-/** Puts the events of one response into the protocol's words, cut into segments of text and of reasoning. */
+/**
+ * Translates the run's events in one response into those of the protocol. Text and reasoning become separate messages.
+ */
 export class TavoAgUiEventAdapter {
   readonly #input: RunAgentInput;
   readonly #outputMessageId: string;
@@ -51,7 +53,7 @@ export class TavoAgUiEventAdapter {
       case "tool_end":
         return this.#endToolCall(event);
       case "confirm_request":
-        // The run ends its response with an interrupt instead.
+        // No event for this: the run ends its response with `finishWithInterrupt` instead.
         return [];
       case "done":
         return timed(...this.#closeSegments(), this.#runFinished({ type: "success" }));
@@ -62,13 +64,14 @@ export class TavoAgUiEventAdapter {
     }
   }
 
-  /** Ends the response while the tool call waits for the user. */
+  /** The events that end the response while a tool call waits for the user's approval. */
   finishWithInterrupt(interrupt: ToolApprovalInterrupt): Event[] {
     const { messages, state = {} } = this.#input;
     const { toolCallId, metadata } = interrupt;
     return timed(
       ...this.#closeSegments(),
-      // The protocol ends no response with a call open, and no call that has not started.
+      // The protocol requires that all started tool calls are ended before the response ends, and that a call is
+      // started before it is ended.
       ...this.openToolCalls.map(
         ({ callId }): Untimed => ({ type: EventType.TOOL_CALL_END, toolCallId: callId }),
       ),
@@ -120,7 +123,7 @@ export class TavoAgUiEventAdapter {
   #startToolCall(event: RunEvent<"tool_start">): Event[] {
     const { callId, name, input, startedAt, kind, agentName, parentAgentName, isResumed } = event;
     this.#openToolCalls.set(callId, event);
-    // Its arguments and its place among the messages are known.
+    // The client already knows the call's arguments and its place among the messages from the earlier response.
     if (isResumed) return timed({ type: EventType.TOOL_CALL_START, toolCallId: callId, toolCallName: name });
     const parent = this.#text ?? this.#assistantMessage(this.#outputMessageId);
     const text = JSON.stringify(input);
@@ -167,7 +170,10 @@ export class TavoAgUiEventAdapter {
     );
   }
 
-  /** Calls before the first text make the message that the text then joins. */
+  /**
+   * The assistant's message with this id. If tool calls come before the first text, the message is created for them,
+   * and the text is added to the same message.
+   */
   #assistantMessage(id: string): AssistantMessage {
     const known = this.#generatedMessages.find((message) => message.id === id);
     if (known?.role === "assistant") return known;

@@ -9,14 +9,15 @@ import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 interface WorkplaceOptions {
   request: Pick<BackendChatRequest, "workspacePath" | "chatPlatform">;
   rights: RunRights;
-  /** The conversation's, which may be missing. */
+  /** The conversation's own folder, which may not exist yet. */
   own: string;
   readMessages(): Promise<readonly ChatMessage[]>;
 }
 
 /**
- * The folder that the user has chosen for the conversation. A stranger's conversation has a folder of its own: otherwise the
- * next stranger would be told what this one has left behind, as if it were the user's.
+ * The folder in which a run works. Usually the user has chosen it, but a stranger's conversation has a folder of its
+ * own. Otherwise the agent would take what one stranger has left there for the user's files, and tell the next stranger
+ * about them.
  */
 export async function findWorkplace({
   request: { workspacePath: chosen, chatPlatform },
@@ -29,7 +30,7 @@ export async function findWorkplace({
   }
   await makeFolder(own);
   if (!chosen) return { workspacePath: own };
-  // Not on a chat platform: there the chosen folder is that of the user's own chats, too.
+  // On a chat platform, the user's own chats use the chosen folder too, so strangers get no access to it.
   const isForAll = !chatPlatform && (await readdir(chosen).catch(() => [])).length > 0;
   return { workspacePath: own, ...(isForAll && { materials: chosen }) };
 }

@@ -9,15 +9,15 @@ const CONTINUE_PROMPT = "你的回答因长度限制中断了。请从中断处�
 
 interface TurnPrompt {
   context: BackendToolContext;
-  /** Follows the user's words. */
+  /** The text that is added after the user's message. */
   turnTail: string;
   signal: AbortSignal;
   readImages: ReadStoredImages;
-  /** The session is about to get a prompt that the user did not write. */
+  /** Called before the session gets a prompt that the user has not written. */
   beforeContinuation(): void;
 }
 
-/** Has the session work through the user's message. Gives the messages of this turn. */
+/** Has the session answer the user's message. Returns the messages of this turn. */
 export async function promptSession(session: AgentSession, turn: TurnPrompt): Promise<Message[]> {
   const { context, signal, turnTail, beforeContinuation } = turn;
   const { message, userMessageId, history } = context.request;
@@ -45,7 +45,7 @@ export function joinedTexts(...texts: string[]): string {
   return texts.filter((text) => text.trim()).join("\n\n");
 }
 
-/** Whether the session itself knows what to do with a message like "/name …". */
+/** Whether the session itself handles a message such as "/name …". Such a message must reach it unchanged. */
 function runtimeDispatchesCommand(session: AgentSession, message: string): boolean {
   const { name = "" } = slashCommand(message) ?? {};
   return name.startsWith("skill:") ? session.hasSkill(name.slice("skill:".length)) : session.hasCommand(name);

@@ -8,10 +8,13 @@ import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 
 const HOSTED_MODELS = sanitizeRuntimeProviderId(HOSTED_PROVIDER_ID);
 
-/** These are told in our words, although the vendor or the system has said something too. */
+/**
+ * For these failures, clients of the API get the program's own message too, even if the vendor or the system has sent
+ * one.
+ */
 const OUR_OWN = ["models.insufficientBalance", "models.hostedBalanceUsedUp", "models.answerBrokenOff"];
 
-/** How a turn ended that nobody stopped, from the messages that it added to its session. */
+/** How a turn has ended, judged by the messages that it has added to its session. Not for turns that were stopped. */
 export function resolveSessionCompletion(messages: readonly Message[]): {
   record: RunTerminationRecord;
   /** Why there is no answer. */
@@ -25,21 +28,24 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
     const explained = explainRunFailure(said, isHosted);
     return { record: { ...record, failure: explained }, failure: toldToClients(explained, record.detail) };
   }
-  // A command that an extension runs may say nothing at all, a model may not.
+  // A model must have said something. A command that an extension has run need not.
   const isUnanswered = record.reason === "model_stop" && messages.every(saysNothing);
   return isUnanswered
     ? { record, failure: { message: "模型未返回有效响应", code: "models.emptyAnswer" } }
     : { record };
 }
 
-/** Clients of the API read the vendor's own words. The window gets what they mean, with the record of the run's end. */
+/**
+ * Clients of the API get the vendor's own message. The program's window explains it instead, with the text in the
+ * record of the run's end.
+ */
 function toldToClients(explained: FailureReport, detail: string | undefined): FailureReport {
   const { code, message } = explained;
   const isOurs = !code || OUR_OWN.includes(code) || message === detail;
   return isOurs || !detail ? explained : explainRunFailure(detail);
 }
 
-/** To the user: who only thinks, has not answered. */
+/** Whether the user sees nothing of a message. Reasoning alone is no answer for him. */
 function saysNothing({ role, content }: Message): boolean {
   if (role === "user") return true;
   return content.every((part) => part.type === "thinking" || (part.type === "text" && !part.text.trim()));

@@ -26,7 +26,8 @@ export class AgUiHttpEventSink {
     accept: string | undefined,
   ) {
     this.#response = response;
-    // The encoder would take the binary form for "*/*" too, which few readers know.
+    // Use the binary form only if the client names it. The encoder would also choose it for clients that accept
+    // anything, but few of them understand it.
     this.#isBinary = accept?.includes(AGUI_MEDIA_TYPE) ?? false;
     this.#encoder = new EventEncoder(this.#isBinary ? { accept: AGUI_MEDIA_TYPE } : {});
     this.#adapter = new TavoAgUiEventAdapter(input, outputMessageId);

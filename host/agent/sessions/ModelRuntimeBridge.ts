@@ -16,13 +16,19 @@ type RuntimeModelSelection = Pick<
 interface ModelRuntimeOptions {
   models: Pick<Models, "builtin" | "definitions">;
   settings: RuntimeSettings;
-  /** For every call to a model vendor. */
+  /** Used for all requests to model vendors. */
   fetch: typeof fetch;
-  /** False beside the desktop program, as in an editor: then the stored choice of a model is read and not changed. */
+  /**
+   * False if the desktop program may be running on the same data, as when an editor has started the agent. Then the
+   * stored choice of a model is not changed.
+   */
   ownsData: boolean;
 }
 
-/** Prepares the model of a run, and notes it in the agent runtime's own files, for runs that start elsewhere. */
+/**
+ * Prepares the model of a run. It also stores the choice in the agent runtime's own files, for runs that are started
+ * elsewhere, such as from an editor.
+ */
 export class ModelRuntimeBridge {
   readonly #options: ModelRuntimeOptions;
 
@@ -60,7 +66,7 @@ export class ModelRuntimeBridge {
           api: model.api,
           apiKey,
           configuredAs: provider.id,
-          // Limits that nobody knows stay out of the file.
+          // Only known limits are stored, not the assumed ones that the run uses.
           models: [{ ...definition, ...limits }],
         }),
         settings.setDefaultModel(providerId, model.id),
@@ -78,14 +84,17 @@ export class ModelRuntimeBridge {
     };
   }
 
-  /** Another model that a run's stream can call; nothing unless the catalogue lists it for the run's provider. */
+  /**
+   * Another model of the run's provider, which the run's stream can call too. Undefined if the catalogue does not list
+   * it.
+   */
   ofSameProvider({ provider }: Model, modelId: string): Model | undefined {
     const model = this.#options.models.builtin.model(provider, modelId);
     return model && { ...model, maxTokens: outputBudget(undefined, model.maxTokens, model.contextWindow) };
   }
 }
 
-/** The longest answer to ask for: never more than the model gives, and never the whole context window. */
+/** The longest answer to ask for, in tokens: at most what the model can give, and less than the context window. */
 function outputBudget(requested: number | undefined, modelLimit: number, contextWindow: number): number {
   const limits = [requested, modelLimit, contextWindow - 1];
   return Math.max(1, Math.min(...limits.filter(isPositiveInteger)));

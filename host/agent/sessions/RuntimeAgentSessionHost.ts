@@ -13,7 +13,7 @@ interface ManagedRuntimeSession {
   idleTimer?: NodeJS.Timeout | undefined;
 }
 
-/** Holds the agent session of each conversation that needs one: while a turn runs, and while it is not released. */
+/** Holds the open agent session of each conversation: while a turn runs, and afterwards until it is released. */
 export class RuntimeAgentSessionHost {
   readonly #factory: RuntimeCodingSessionFactory;
   readonly #idleTimeoutMs: number;
@@ -25,7 +25,7 @@ export class RuntimeAgentSessionHost {
     this.#idleTimeoutMs = idleTimeoutMs;
   }
 
-  /** A session that is there already keeps its model, tools and instructions. */
+  /** Opens a conversation's session. If it is open already, it keeps its model, tools and instructions. */
   async acquire(options: RuntimeCodingSessionOptions): Promise<AgentSession> {
     const { conversationId } = options;
     const descriptor = descriptorOf(options);
@@ -51,12 +51,12 @@ export class RuntimeAgentSessionHost {
     return this.#sessions.get(conversationId)?.session;
   }
 
-  /** False when there is none, or when it is busy and was not to be stopped. */
+  /** Ends a conversation's session. Returns false if there is none, or if it is busy and `abort` is not set. */
   async release(conversationId: string, { abort = false } = {}): Promise<boolean> {
     const managed = this.#sessions.get(conversationId);
     if (!managed || (!managed.session.isIdle && !abort)) return false;
     if (!managed.session.isIdle) await managed.session.abort();
-    // Another release may have come first.
+    // Another call may have released the session during the wait.
     if (this.#sessions.get(conversationId) !== managed) return false;
     this.#sessions.delete(conversationId);
     this.#cancelIdleRelease(managed);
@@ -96,7 +96,7 @@ export class RuntimeAgentSessionHost {
   }
 }
 
-/** Two requests for a conversation's session mean the same one when these agree. */
+/** Two requests for a conversation's session mean the same session if these texts are equal. */
 function descriptorOf({ cwd, place }: RuntimeCodingSessionOptions): string {
   return JSON.stringify([cwd, place]);
 }

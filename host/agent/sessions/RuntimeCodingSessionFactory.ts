@@ -4,17 +4,17 @@ import { createSession, type SessionOptions } from "../../../runtime/sessions/cr
 import { RecentSessions } from "../../../runtime/sessions/RecentSessions.ts";
 import { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 
-/** Where a session is kept. */
+/** Where a session is stored. */
 type SessionPlace =
   | { persistence: "in-memory" }
-  /** Goes on with this session. */
+  /** Continues the session in this file. */
   | { sessionFile: string }
-  /** Begins a session in the folder, or goes on with its newest one. */
+  /** Begins a session in this folder, or with `resumeLatest` continues the newest one there. */
   | { sessionDir: string; resumeLatest?: boolean };
 
 export interface RuntimeCodingSessionOptions extends Omit<SessionOptions, "store" | "shellPath"> {
   conversationId: string;
-  /** Where the session's tools work. */
+  /** The folder in which the session's tools work. */
   cwd: string;
   place: SessionPlace;
 }

@@ -24,7 +24,7 @@ const MEMORY_CHANGING_TOOLS = ["memory_add", "memory_replace", "memory_remove"];
 export interface SessionEventBridgeOptions {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
-  /** These tools announce their calls themselves, once they run. */
+  /** The names of the application's tools. These report their calls to the client themselves when they run. */
   applicationTools: ReadonlySet<string>;
   todos: ConversationTodoService;
   todoReminders: TodoRefreshReminderPolicy;
@@ -32,7 +32,7 @@ export interface SessionEventBridgeOptions {
   workspacePath: string;
 }
 
-/** Tells a run's client what the agent session does. One for each run. */
+/** Reports to a run's client what happens in the agent session. Each run has its own. */
 export class RuntimeSessionEventBridge {
   readonly #options: SessionEventBridgeOptions;
   readonly #identity: RunIdentity;
@@ -40,10 +40,15 @@ export class RuntimeSessionEventBridge {
     this.#options.emit({ ...this.#identity, type: "subagent_runs", callId, runs }),
   );
   #todoMirror = Promise.resolve();
-  /** The list of the turns that this one leaves out. */
+  /**
+   * The todo list of the turns that this run replaces. If the model gives no answer, these turns stay, and so must
+   * their list.
+   */
   #earlierTodos: TodoSnapshot | null = null;
   #latestAnswer: AssistantMessage | undefined;
-  /** The run's own prompts, which are no news to the client. */
+  /**
+   * How many of the run's own prompts are still to come. They are not reported, because the client knows them already.
+   */
   #ownPrompts = 1;
 
   constructor(options: SessionEventBridgeOptions) {
@@ -51,12 +56,12 @@ export class RuntimeSessionEventBridge {
     this.#identity = identityOf(options.request);
   }
 
-  /** The conversation's delegated runs that may still be at work in the background. */
+  /** Ids of the conversation's subagent runs that may still be working in the background. */
   get activeAsyncRunIds(): ReadonlySet<string> {
     return this.#subagents.activeAsyncRunIds;
   }
 
-  /** The session is about to get a prompt that the user did not write. */
+  /** To be called before the session gets a prompt that the user has not written. */
   suppressNextUserMessage(): void {
     this.#ownPrompts++;
   }
@@ -85,28 +90,35 @@ export class RuntimeSessionEventBridge {
     }
   }
 
-  /** For a child's mails and failed calls, which stand below the answer. Its other calls are in its transcript alone. */
+  /**
+   * Reports a subagent's mail or failed call, which the chat shows below the answer. Its other calls are only in its
+   * transcript.
+   */
   tellOfChild(call: ToolCallEnd, agent: string): void {
     this.#startTool(call, agent);
     this.#endTool(call);
   }
 
-  /** Brings back what earlier turns left. `before` still has those that the user has taken out since. */
+  /**
+   * Restores the todo list and the background runs of earlier turns. `before` also has the messages that the user has
+   * removed since.
+   */
   async reconcileFromMessages(messages: readonly Message[], before = messages): Promise<void> {
     this.#subagents.reconcileAsyncRunIds(before);
     const items = todoRuntimeProjection.latestFromMessages(messages);
     const isCurrent = isDeepStrictEqual(items, todoRuntimeProjection.latestFromMessages(before));
     if (!isCurrent) {
       this.#earlierTodos = await this.#options.todos.get(this.#identity.conversationId);
-      // Only an empty list may be followed by one that opens completed items again.
+      // Clear the list first. Otherwise a list would be refused if it opens items again that are completed in the
+      // stored one.
       this.#mirrorTodos([]);
     }
     if (items) this.#mirrorTodos(items);
-    // The turn's prompt will tell of the list.
+    // Wait until the list is stored, because the prompt of this turn will contain it.
     if (!isCurrent) await this.settle();
   }
 
-  /** For the turns that were left out and stand after all. */
+  /** Restores the todo list if the turns that this run should replace stay after all. */
   async bringBackTodos(): Promise<void> {
     if (!this.#earlierTodos) return;
     this.#mirrorTodos([]);
@@ -136,7 +148,10 @@ export class RuntimeSessionEventBridge {
     if (text) this.#options.emit({ ...this.#identity, type: "steer_message", text, userMessageId, failure });
   }
 
-  /** How the answer failed that came before the user's new message: the run goes on, and will not tell of it. */
+  /**
+   * How the answer before the user's new message has failed. The run continues, so the record of its end will not
+   * mention this.
+   */
   #takeFailure(): RunTerminationRecord | undefined {
     if (this.#latestAnswer?.stopReason !== "error") return undefined;
     const { record } = resolveSessionCompletion([this.#latestAnswer]);
@@ -196,12 +211,12 @@ export class RuntimeSessionEventBridge {
     });
   }
 
-  /** Resolves when the client has heard of every change to the todo list. */
+  /** Resolves when all changes to the todo list are stored and reported to the client. */
   async settle(): Promise<void> {
     await this.#todoMirror;
   }
 
-  /** The work goes on meanwhile. */
+  /** Stores a new todo list, without making the agent wait for it. */
   #mirrorTodos(items: TodoInput[]): void {
     this.#todoMirror = this.#todoMirror.then(() => this.#storeTodos(items));
   }
@@ -225,11 +240,14 @@ export class RuntimeSessionEventBridge {
   }
 }
 
-/** The runtime's own file tools write what they were asked to, and nothing else. */
+/**
+ * The files that a call of the runtime's own file tools has written. These tools write exactly the files that their
+ * call names.
+ */
 function writtenFiles({ writes = [] }: Reach, workspacePath: string): FileEffect[] {
   return normalizeFileEffects(
     writes.map((path) => ({
-      // In its full form: the next call may write the path of the same file in another way.
+      // As an absolute path, because the next call may name the same file in another way.
       path: absolutePath(workspacePath, path),
       operation: "write",
       role: "deliverable",

@@ -5,9 +5,9 @@ import { normalizeText } from "../../conversations/todos/TodoSnapshotPolicy.ts";
 
 export const TODO_TOOL = "todo";
 
-/** Makes the to-do extension's tasks into items of the conversation's todo list. */
+/** Converts the tasks of the agent's todo tool into items of the conversation's todo list. */
 class TodoRuntimeProjection {
-  /** Nothing for a result that holds no task list; an empty list clears the conversation's. */
+  /** Returns undefined if a tool result has no task list. An empty list clears the conversation's list. */
   project(result: unknown): TodoInput[] | undefined {
     const { tasks } = Object(Object(result).details);
     if (!Array.isArray(tasks)) return undefined;
@@ -23,7 +23,7 @@ class TodoRuntimeProjection {
       const item: TodoInput = { content, status, ...(activeForm && { active_form: activeForm }) };
       const key = content.toLowerCase();
       const known = items.get(key);
-      // Of two equal tasks the open one counts.
+      // If two tasks have the same text, the open one counts.
       if (!known || (known.status === "completed" && status !== "completed")) items.set(key, item);
     }
     return [...items.values()];

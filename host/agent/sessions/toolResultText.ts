@@ -1,4 +1,4 @@
-/** What the chat shows of a tool's result. */
+/** The text of a tool's result that the chat shows. */
 export function toolResultText(value: unknown): string {
   if (typeof value === "string") return value;
   const { content } = Object(value);

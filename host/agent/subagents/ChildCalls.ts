@@ -2,7 +2,10 @@ import type { ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 
 type Listener = (call: ToolCallEnd, agent: string) => void;
 
-/** Tells a conversation's run what its children do. What they do between two runs, the next one hears. */
+/**
+ * Passes the tool calls of subagents on to their conversation's run. Calls made between two runs are passed to the next
+ * one.
+ */
 export class ChildCalls {
   readonly #listeners = new Map<string, Listener>();
   readonly #waiting = new Map<string, Parameters<Listener>[]>();

@@ -35,26 +35,26 @@ ${FOREIGN_WORDS_RULE}`;
 const UNREAD = "没有执行：用户刚刚写来新的消息，这项任务可能因此改变。请现在就结束，并说明哪些部分没有完成";
 
 interface DelegationOptions {
-  /** Of the conversations. */
+  /** The agent sessions of all conversations. */
   sessions: Pick<RuntimeAgentSessionHost, "get">;
   manager: SubagentManager;
-  /** Holds the definition files. */
+  /** The folder with the files that define subagents. */
   agentsFolder: string;
   formerFiles: string;
   settings: RuntimeSettings;
   models: Pick<ModelRuntimeBridge, "ofSameProvider">;
   resources: ResourceOptions;
-  /** The application's tools, as a child gets them. */
+  /** Creates the application's tools for a subagent. */
   createTools(context: BackendToolContext): Promise<Tool[]>;
 }
 
-/** What children have in common with the run that launches them. */
+/** What subagents take over from the run that starts them. */
 interface ParentRun extends Pick<SessionOptions, "model" | "stream" | "excludeTools"> {
   context: BackendToolContext;
   additions: readonly SessionAddition[];
 }
 
-/** Decides whom a run may delegate to, and what its children can do. */
+/** Decides which subagents a run can start, and what these can do. */
 export class Delegation {
   readonly childCalls = new ChildCalls();
   readonly #options: DelegationOptions;
@@ -63,7 +63,10 @@ export class Delegation {
     this.#options = options;
   }
 
-  /** The experts are the request's alone: a definition left on disk brings no disabled or removed one back. */
+  /**
+   * The subagents that a run can start. Experts come from the request alone: one that the user has disabled or removed
+   * must not come back because its definition is still on the disk.
+   */
   async definitionsFor({ agents = [] }: BackendChatRequest): Promise<SubagentDefinition[]> {
     const { agentsFolder } = this.#options;
     const definitions = await Promise.all([
@@ -89,9 +92,10 @@ export class Delegation {
   ): Promise<AgentSession> {
     const { settings, models, resources, createTools, formerFiles } = this.#options;
     const { rights, workspacePath } = context;
-    // The run may have begun long ago.
+    // Check this again, because the run may have begun long ago.
     await checkReachable(workspacePath);
-    // Its calls show in its transcript. The parent's stream may be long closed.
+    // A subagent's tools report nothing to the client. Their calls are in its transcript, and the parent's event stream
+    // may have ended long ago.
     const own: BackendToolContext = { ...context, emit() {} };
     const [tools, shellPath] = await Promise.all([createTools(own), settings.shellPath()]);
     const inherited = additions.flatMap((addition) => addition.forChild?.(own) ?? []);
@@ -104,7 +108,7 @@ export class Delegation {
       closedFiles: closedFilesFor(context),
       textOf: documentsFor(context),
       isUnattended: rights.isUnattended,
-      // A tool that an expert must not use is closed to its helpers, too.
+      // If an expert must not use a tool, the subagents that it starts must not use it either.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],
       resources: {
         ...resources,
@@ -118,7 +122,7 @@ export class Delegation {
       extensions: [
         this.#holdBackWhileUnread(context.request.conversationId),
         createTavoPermissionGate({
-          // The helper has the run's permissions, but cannot ask: nobody would see its questions.
+          // The subagent has the run's permissions, but can't ask the user, since nobody would see its questions.
           ...context,
           rights: rights.word === "asked" ? { ...rights, word: "refused" } : rights,
         }),
@@ -128,14 +132,17 @@ export class Delegation {
     });
     session.subscribe((event) => {
       if (event.type !== "tool_execution_end") return;
-      // Some vendors count the calls of each session from one.
+      // Make the id unique: some vendors number the tool calls of each session from one.
       const call = { ...event, toolCallId: `${store.id}:${event.toolCallId}` };
       this.childCalls.tell(context.request.conversationId, call, definition.name);
     });
     return session;
   }
 
-  /** Lets no mail or chat message leave while the launching agent has yet to read, say, "Stop! Not that price": the helper can't. */
+  /**
+   * Keeps a subagent from sending mails and chat messages while its parent has not read the user's latest message. That
+   * may say "Stop! Not that price", and the subagent itself can't read it.
+   */
   #holdBackWhileUnread(conversationId: string): ExtensionFactory {
     return {
       name: "unread-messages",

@@ -11,7 +11,7 @@ interface SubagentStopSummary {
 
 type Session = Pick<AgentSession, "extensionTool">;
 
-/** Stops a conversation's background runs as its model would: through the session's own tool. */
+/** Stops a conversation's background runs through the session's own subagent tool, just as the model would. */
 export class RuntimeSubagentStopCoordinator {
   async stop(session: Session, runIds: Iterable<string>): Promise<SubagentStopSummary> {
     const ids = [...new Set(runIds)].filter((id) => id.trim());

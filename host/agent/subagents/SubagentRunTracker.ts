@@ -17,32 +17,38 @@ import {
 
 type ToolEvent = Extract<SessionEvent, { toolCallId: string }>;
 
-/** A launching call with its rows. */
+/** A tool call that has started subagents, with the rows that the chat shows for them. */
 interface Launch {
   callId: string;
   runs: SubagentRun[];
 }
 
-/** Keeps the rows of the children that one turn launches, and knows the conversation's runs in the background. */
+/**
+ * Keeps the rows that the chat shows for the subagents of a turn. It also knows which of the conversation's subagents
+ * work in the background.
+ */
 export class SubagentRunTracker {
   readonly activeAsyncRunIds = new Set<string>();
   readonly #emit: (callId: string, runs: SubagentRun[]) => void;
-  /** By the id of the call, while it runs. */
+  /** The keys are ids of tool calls that are still running. */
   readonly #launches = new Map<string, Launch>();
-  /** By the id of the run: a wait shows in the rows of the call that has launched it. */
+  /**
+   * The keys are ids of background runs. If a later call waits for such a run, its progress is shown in the rows of the
+   * call that has started it.
+   */
   readonly #asyncSubagentOwners = new Map<string, Launch>();
 
   constructor(emit: (callId: string, runs: SubagentRun[]) => void) {
     this.#emit = emit;
   }
 
-  /** What the events of a call say of it when it launches children. */
+  /** What a tool call's events say in addition if the call starts subagents. */
   delegationOf(event: ToolEvent): { kind?: "delegate"; agentName?: string } {
     const agentName = firstSubagentName(rowsAtLaunch(event));
     return agentName ? { kind: "delegate", agentName } : {};
   }
 
-  /** After the client has heard of the call's start or end. */
+  /** To be called after the client was told of the call's start or end. */
   handle(event: ToolEvent): void {
     if (event.type === "tool_execution_start") this.#start(event);
     else if (event.type === "tool_execution_end") this.#end(event);
@@ -52,7 +58,7 @@ export class SubagentRunTracker {
     }
   }
 
-  /** Finds the runs that earlier turns have left at work. */
+  /** Finds the background runs that earlier turns have left. */
   reconcileAsyncRunIds(messages: readonly Message[]): void {
     for (const message of messages) {
       if (message.role === "toolResult") this.#noteRunIds(message.toolName, message.details);
@@ -107,7 +113,7 @@ function rowsAtLaunch({ toolCallId, toolName, args }: ToolEvent): SubagentRun[] 
   return isSubagentLaunch(toolName, args) ? startSubagentRuns(toolCallId, args) : [];
 }
 
-/** A stop tells of a run's end as a wait does. */
+/** The background runs that have ended, as reported by the result of a call that waits for them or stops them. */
 function completionsIn(toolName: string, details: unknown): Record<string, unknown>[] {
   const isOurs = toolName === SUBAGENT_TOOL || toolName === SUBAGENT_WAIT_TOOL;
   return isOurs ? recordsIn(recordOf(details).completions) : [];

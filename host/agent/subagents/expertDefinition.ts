@@ -8,7 +8,7 @@ const CHILD_TOOLS_EXTENSION = join(
   "../../../runtime/extensions/subagents/childTools.ts",
 );
 
-/** No child has these, so there is nothing to deny. */
+/** No subagent has these tools, so they need not be denied. */
 const UNGOVERNED_TOOLS = ["contact_supervisor", "intercom", "subagent_wait", "structured_output"];
 
 function runtimeToolPolicyPrompt(): string {
@@ -20,7 +20,7 @@ function runtimeToolPolicyPrompt(): string {
 - 工具缺失或调用失败时如实说明，并改用其他可用工具继续任务，绝不编造结果。`;
 }
 
-/** An expert's `AGENT.md` in the agent runtime's own form. */
+/** The definition of an expert as the agent runtime reads it, for the file `AGENT.md`. */
 export function expertDefinitionText(expert: ExpertPackage): string {
   const description = trimmedText(expert.description);
   const aliases = (Array.isArray(expert.aliases) ? expert.aliases : []).map(trimmedText).filter(Boolean);
@@ -47,12 +47,15 @@ export function expertDefinitionText(expert: ExpertPackage): string {
   ].join("\n");
 }
 
-/** In quotes unless it reads back as it stands: a line break would begin a key of the writer's choosing. */
+/**
+ * Puts a value in quotes unless YAML reads it unchanged without. After a line break, for example, the writer of the
+ * value could add keys of his own.
+ */
 function yamlText(value: string): string {
   try {
     if (!/[\r\n]/.test(value) && parse(`key: ${value}`, { logLevel: "error" }).key === value) return value;
   } catch {
-    // No YAML at all.
+    // Without quotes, this value is not valid YAML.
   }
   return JSON.stringify(value);
 }

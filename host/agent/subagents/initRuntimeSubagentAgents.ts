@@ -1,7 +1,10 @@
 import { copyFile, mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
 
-/** Copies the user's flat definition files, then the predefined ones, to where runs read them. Never fails. */
+/**
+ * Copies the user's definitions of subagents, and then the predefined ones, to the folder where runs read them. Only
+ * single `.md` files are copied, no folders. Never fails.
+ */
 export async function initRuntimeSubagentAgents(
   agentsFolder: string,
   homeStateDirectory: string,

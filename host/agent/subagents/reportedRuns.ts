@@ -9,7 +9,7 @@ type Members = Record<string, unknown>;
 const RECENT_TOOLS = 6;
 const REDACTED_TASK = "[prompt redacted]";
 
-/** The reports in the details of a tool result, in the shape of rows. */
+/** What the details of a tool result report about subagents, in the form of the rows that the chat shows. */
 export function extractReportedRuns(details: unknown): ReportedRun[] {
   const { results, completions } = recordOf(details);
   const reports = [results, ...recordsIn(completions).map((completion) => completion.results)];

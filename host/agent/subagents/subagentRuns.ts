@@ -4,13 +4,13 @@ import type { SubagentRun } from "../../../shared/run.ts";
 import { extractReportedRuns, wasStopped } from "./reportedRuns.ts";
 
 interface ProjectionOptions {
-  /** The call has ended. */
+  /** True when the call has ended. */
   final?: boolean;
   isError?: boolean;
   asynchronous?: boolean;
 }
 
-/** False for a call that manages runs. */
+/** Whether a call starts subagents. The same tool is also used to manage those that are running. */
 export function isSubagentLaunch(toolName: string, args: unknown): boolean {
   const { action, agent, tasks } = recordOf(args);
   return toolName === SUBAGENT_TOOL && !action && (typeof agent === "string" || Array.isArray(tasks));
@@ -35,7 +35,10 @@ export function startSubagentRuns(callId: string, args: unknown): SubagentRun[] 
   return children.map((child, index) => ({ key: `${callId}:${index}`, ...child, status: "running" }));
 }
 
-/** The rows after a report. Reports go to the rows of their agent in order: one role may be launched twice. */
+/**
+ * The rows of a call's subagents after a new report. If the same agent was started twice, the first report about it
+ * belongs to its first row, and the second to its second.
+ */
 export function projectSubagentRuns(
   current: readonly SubagentRun[],
   details: unknown,
@@ -57,7 +60,7 @@ export function projectSubagentRuns(
     const matched = rows.findIndex(({ agent }, index) => agent === report.agent && !updated.has(index));
     const index = matched < 0 ? rows.length : matched;
     const row = rows[index];
-    // A report without one of these three says that it is over: it must not stay on the row.
+    // These three are taken over even if they are missing in the report, because then they no longer hold.
     const { error, currentTool, currentPath } = report;
     const key = row?.key ?? `reported:${index}`;
     const task = row?.task ?? report.task;
@@ -67,7 +70,7 @@ export function projectSubagentRuns(
   return rows;
 }
 
-/** The rows of a background run after its end. */
+/** The rows of a background run after it has ended. */
 export function applyCompletionToRuns(runs: readonly SubagentRun[], completion: unknown): SubagentRun[] {
   const whole = recordOf(completion);
   const unmatched = recordsIn(whole.results).filter(({ agent }) => givenText(agent));
@@ -92,7 +95,7 @@ export function applyCompletionToRuns(runs: readonly SubagentRun[], completion: 
   });
 }
 
-/** Without the members that are absent, so that it overwrites nothing with them. */
+/** Leaves out undefined properties, so that a spread does not overwrite known values with them. */
 function given<const Members extends object>(members: Members): Members {
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as Members;
 }

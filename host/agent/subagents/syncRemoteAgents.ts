@@ -17,15 +17,15 @@ import { log } from "../../log.ts";
 import { replaceIfChanged } from "../../storage/replaceIfChanged.ts";
 import { expertDefinitionText } from "./expertDefinition.ts";
 
-/** In Chinese characters this still fits into a file name. */
+/** In characters. Chinese ones take three bytes each, and 80 of them still fit into a file name. */
 const LONGEST_FOLDER_NAME = 80;
 
-/** Writes the experts that can be delegated to into the folder of definitions, and answers what it wrote. */
+/** Writes definitions of the experts to which the agent can delegate tasks. Returns these definitions. */
 export async function syncRemoteAgents(
   agentsFolder: string,
   agents: readonly object[],
 ): Promise<SubagentDefinition[]> {
-  // Nearly always there are none, and the look costs less than the removal.
+  // Usually there are no such folders, and checking that is faster than trying to remove them.
   const unwanted = DEFAULT_ASSISTANT_NAMES.map((name) => join(agentsFolder, name)).filter(existsSync);
   await Promise.all(unwanted.map((folder) => rm(folder, { recursive: true, force: true })));
   const texts = await definitionTexts(agents);
@@ -36,7 +36,7 @@ export async function syncRemoteAgents(
   return [...texts.values()].map((text) => parseDefinition(text));
 }
 
-/** By name; of two experts with one name the later counts. */
+/** The definitions by name. If two experts have the same name, the later one counts. */
 async function definitionTexts(agents: readonly object[]): Promise<Map<string, string>> {
   const roles = await builtinSubagentNames();
   const texts = new Map<string, string>();
@@ -53,7 +53,7 @@ async function builtinSubagentNames(): Promise<Set<string>> {
   return new Set((await builtInRoles()).map(({ name }) => name.toLowerCase()));
 }
 
-/** Gives each name a folder of its own, also where the file system ignores letter case. */
+/** Gives each expert a folder name of its own, even if the file system ignores upper and lower case. */
 function folderNames(): (name: string) => string {
   const taken = new Set(DEFAULT_ASSISTANT_NAMES);
   return (name) => {

@@ -20,7 +20,7 @@ export interface BackendToolServices {
   todoReminders: TodoRefreshReminderPolicy;
 }
 
-/** Its message is what the chat shows and the model reads. */
+/** A failure whose message is shown in the chat and read by the model as it is. */
 class ReportedToolFailure extends Error {}
 
 type ToolInput = Record<string, unknown>;
@@ -31,7 +31,7 @@ export interface ToolCall {
   keep(details: object): void;
 }
 
-/** Runs the calls of one tool and tells the run's client about them. */
+/** Runs the calls of one tool, and reports them to the run's client. */
 export class BackendToolExecutionLifecycle {
   readonly #context: BackendToolContext;
   readonly #spec: BackendToolSpec;
@@ -44,7 +44,7 @@ export class BackendToolExecutionLifecycle {
     this.#services = services;
   }
 
-  /** Answers what the model gets. */
+  /** Returns the result in the form for the model. */
   async execute(input: ToolInput, { toolCallId, signal, keep }: ToolCall): Promise<string | ContentItem[]> {
     const { emit, request } = this.#context;
     const { name } = this.#spec;
@@ -77,7 +77,7 @@ export class BackendToolExecutionLifecycle {
     } catch (error) {
       await this.#spec.afterCall?.(input, { text: failureText(error), isError: true });
       const text = this.#results.forDisplay(failureText(error));
-      // Of what was stopped, nobody knows how far it came.
+      // If the call was stopped, nobody knows whether the mail has left, so don't say that it was not sent.
       const noticeCard = signal.aborted
         ? undefined
         : unsentMailCard(callId, this.#spec.reach(input), reportOf(error));
@@ -111,7 +111,7 @@ export class BackendToolExecutionLifecycle {
   }
 }
 
-/** Some messages already say that they are one, in a word or with a warning sign. */
+/** The text of a failure begins with "Error:", unless the message already begins with that or with a warning sign. */
 function failureText(error: unknown): string {
   const message = messageOf(error);
   return /^(\s*error:|\u26a0\ufe0f)/i.test(message) ? message : `Error: ${message}`;

@@ -6,7 +6,7 @@ import type {
   BackendToolSpec,
 } from "./BackendToolSpec.ts";
 
-/** The application's tools for one run of this edition. */
+/** The application's tools for one run. The product's edition decides which groups of tools there are. */
 export function createAllBackendToolSpecs(
   context: BackendToolContext,
   entries: readonly BackendToolProviderEntry[],
@@ -23,7 +23,10 @@ class BackendToolRegistry {
     this.#providers = providers;
   }
 
-  /** A tool that breaks the contract is a mistake in the program: it fails the run. */
+  /**
+   * Collects the tools and checks their names and descriptions. A wrong one is a mistake in the program, so the run
+   * fails.
+   */
   async createSpecs(context: BackendToolContext): Promise<BackendToolSpec[]> {
     const specs = (await Promise.all(this.#providers.map((provider) => provider(context)))).flat();
     const names = new Set<string>();

@@ -2,7 +2,7 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { SEARCH_RESULTS_END, SEARCH_RESULTS_START } from "../../../shared/webSearch.ts";
 import type { ContentItem } from "./BackendToolSpec.ts";
 
-/** Where the whole of a long result can be read. */
+/** The file that holds the full text of a long result. */
 export interface ToolResultArtifact {
   filePath: string;
   byteSize: number;
@@ -13,13 +13,13 @@ export interface AdaptedToolResult {
   displayText: string;
 }
 
-/** In characters. */
+/** Both limits are in characters. */
 export const DISPLAY_LIMIT = 8_000;
 export const MODEL_LIMIT = 50_000;
 
 const CUT_MARKER = "\n…[中间内容已截断]…\n";
 
-/** Gives a tool's result the two forms in which the model and the chat get it. */
+/** Converts a tool's result into the form for the model and the form for the chat. */
 export class BackendToolResultAdapter {
   readonly #displayLimit: number;
   readonly #modelLimit: number;
@@ -39,7 +39,10 @@ export class BackendToolResultAdapter {
     };
   }
 
-  /** As much of a text as the chat shows. The sources of an answer, which it reads from the head, stay whole. */
+  /**
+   * Shortens a text for the chat. Search results at its beginning stay whole, because the chat reads the sources of the
+   * answer from them.
+   */
   forDisplay(text: string): string {
     const end = text.startsWith(SEARCH_RESULTS_START) ? Math.max(0, text.indexOf(SEARCH_RESULTS_END)) : 0;
     return text.slice(0, end) + cutMiddle(text.slice(end), this.#displayLimit);
@@ -58,12 +61,12 @@ export class BackendToolResultAdapter {
   }
 }
 
-/** Adds a text behind what the model gets. */
+/** Adds a text after the result that the model gets. */
 export function withNote(output: string | ContentItem[], note: string): string | ContentItem[] {
   return typeof output === "string" ? `${output}\n\n${note}` : [...output, { type: "text", text: note }];
 }
 
-/** Nothing when the result is not made of content items alone. */
+/** The result as content items; undefined if any part of it is something else. */
 export function contentItems(result: unknown): ContentItem[] | undefined {
   const items = Array.isArray(result) ? result : [result];
   return items.length > 0 && items.every(isContentItem) ? items : undefined;
@@ -79,7 +82,7 @@ export function textsOf(items: readonly ContentItem[]): string[] {
   return items.flatMap((item) => (item.type === "text" ? item.text : []));
 }
 
-/** A result that is no list of content items, as a text. */
+/** Converts a result that is no list of content items into text. */
 export function resultText(result: unknown): string {
   if (typeof result === "string") return result;
   try {
@@ -89,7 +92,7 @@ export function resultText(result: unknown): string {
   }
 }
 
-/** The end of an output often says more than its middle. */
+/** Shortens a text in its middle, because the end of an output often says more, such as why a command has failed. */
 export function cutMiddle(text: string, limit: number): string {
   if (text.length <= limit) return text;
   const room = Math.max(0, limit - CUT_MARKER.length);

@@ -9,38 +9,47 @@ import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { Mailboxes } from "../permissions/NewPeople.ts";
 
-/** A tool of the application, as its domain writes it. */
+/** A tool of the application, as the feature that offers it defines it. */
 export interface BackendToolSpec<Schema = Record<string, unknown>> {
-  /** Lower-case letters, digits and underscores, a letter first. */
+  /** Lower-case letters, digits and underscores. It starts with a letter. */
   name: string;
   description: string;
-  /** All functions below get the same input, checked by this: see `runtime/loop/toolInput.ts`. */
+  /**
+   * The schema of the input. All functions below get the input after it was checked against this: see
+   * `runtime/loop/toolInput.ts`.
+   */
   parameters: Schema;
-  /** What a call with this input touches: the permission gate decides by it. */
+  /** What a call with this input would read, change or send. The permission gate decides by this. */
   reach(input: ValueOf<Schema>): Reach;
-  /** Rejects with the reason when the call can't succeed, whoever allows it. Asked before the user is. */
+  /**
+   * Rejects with the reason if the call can't succeed, even with permission. Called before the user is asked for
+   * permission.
+   */
   check?(input: ValueOf<Schema>): Promise<unknown>;
-  /** It speaks for the conversation, or needs its page: no delegated run gets it. */
+  /** True if the tool speaks for the conversation or needs its page. Subagents don't get it. */
   isForParentOnly?: boolean;
   /**
-   * Answers a text, content items, or anything that can be written as JSON. To report a failure it throws, or
-   * answers a text that begins with "Error:". What it hands to `keep` lies in the session with the result, for later
-   * calls; no model sees it.
+   * Returns a text, content items, or any value that can be written as JSON. It reports a failure by throwing, or by
+   * returning a text that begins with "Error:". Details passed to `keep` are stored with the result for later calls,
+   * but the model does not see them.
    */
   execute(input: ValueOf<Schema>, signal: AbortSignal, keep?: (details: object) => void): Promise<unknown>;
   /** The files that a successful call has written. */
   fileEffects?(input: ValueOf<Schema>, result: unknown): FileEffect[];
-  /** Gets every finished call before the model does, and may answer a note to go behind a result. Never fails. */
+  /**
+   * Called after each call, before the model gets the result. It can return a note to be added to the result. Never
+   * fails.
+   */
   afterCall?(input: ValueOf<Schema>, outcome: ToolOutcome): Promise<string | undefined>;
 }
 
-/** Has the type checker read the input's type off the schema. */
+/** Only needed for the types: the input's type is derived from the schema. */
 export const defineBackendTool = <const Schema extends InputSchema>(
   spec: BackendToolSpec<Schema>,
 ): BackendToolSpec => spec;
 
 export interface ToolOutcome {
-  /** The whole result, however long, or the failure as the model reads it. */
+  /** The full text of the result, even if the model only gets a part of it, or the error message for the model. */
   text: string;
   isError: boolean;
 }
@@ -48,12 +57,13 @@ export interface ToolOutcome {
 export type ContentItem = TextPart | ImagePart;
 
 /**
- * What a document says; nothing for any other file. Fails for one without text. With `isForAgent` it also has what only the
- * agent needs, which may go on to change the document: the addresses of cells, the size of slides and what is empty there.
+ * The text of a document; undefined for other files. Fails for a document without text. With `isForAgent`, the text
+ * also has what the agent needs to change the document: the addresses of cells, the size of slides and their empty
+ * placeholders.
  */
 export type DocumentText = (file: string, options?: { isForAgent: boolean }) => Promise<string | undefined>;
 
-/** What the tools of one run have in common. */
+/** What all tools of a run can use. */
 export interface BackendToolContext extends Workplace {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
@@ -64,13 +74,13 @@ export interface BackendToolContext extends Workplace {
   textOf: DocumentText;
 }
 
-/** Gives a domain's tools for one run; none when they don't fit the run. It may read their code first. */
+/** Returns a feature's tools for one run, or none if they don't suit the run. It can load the tools' code first. */
 export type BackendToolProvider = (
   context: BackendToolContext,
 ) => BackendToolSpec[] | Promise<BackendToolSpec[]>;
 
 export interface BackendToolProviderEntry {
   provider: BackendToolProvider;
-  /** Editions of the product leave out whole groups. */
+  /** The tool's group. An edition of the product can leave out a whole group. */
   group: string;
 }

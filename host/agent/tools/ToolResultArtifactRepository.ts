@@ -11,7 +11,10 @@ import { log } from "../../log.ts";
 import { contentItems, resultText, type ToolResultArtifact, textsOf } from "./BackendToolResultAdapter.ts";
 import type { ContentItem } from "./BackendToolSpec.ts";
 
-/** Keeps what chat and model don't get as a text among the conversation's files: long results, and pictures. */
+/**
+ * Stores long texts and pictures from tool results as files of the conversation, because the chat and the model only
+ * get a part of them.
+ */
 export class ToolResultArtifactRepository {
   readonly #folders: ConversationFolders;
   readonly #threshold: number;
@@ -21,14 +24,17 @@ export class ToolResultArtifactRepository {
     this.#threshold = threshold;
   }
 
-  /** Nothing for a short result, and when there is no way to save it: the call has succeeded all the same. */
+  /**
+   * Stores the text of a long result. Returns undefined for a short one, and also if it can't be stored, since the tool
+   * call itself has succeeded.
+   */
   async persist(
     conversationId: string,
     toolCallId: string,
     result: unknown,
   ): Promise<ToolResultArtifact | undefined> {
     const items = contentItems(result);
-    // Images reach the model whole: only texts are ever cut.
+    // Only the texts are stored here. Images are never cut, so the model gets them whole.
     const text = items ? textsOf(items).join("\n") : resultText(result);
     const byteSize = Buffer.byteLength(text);
     if (byteSize <= this.#threshold) return undefined;
@@ -45,7 +51,7 @@ export class ToolResultArtifactRepository {
     }
   }
 
-  /** A result's pictures as the chat shows them: by their files. */
+  /** The pictures of a result for the chat, which shows them from files. */
   keepPictures(conversationId: string, content: readonly ContentItem[]): ImageBlock[] {
     return content.flatMap((part) => {
       if (part.type !== "image") return [];
@@ -54,14 +60,14 @@ export class ToolResultArtifactRepository {
     });
   }
 
-  /** At once, as the session's own file is written: the chat is about to hear of it. */
+  /** Synchronous, because the chat is told of the file right afterwards. */
   #savePicture(conversationId: string, { data, mimeType }: ImagePart): string | undefined {
     const extension = modelPictureExtension(mimeType);
     if (!extension || this.#folders.deleted.has(conversationId)) return undefined;
     try {
       const folder = join(this.#folders.outputs(conversationId), TOOL_PICTURES);
       const bytes = Buffer.from(data, "base64");
-      // Named by its content: the chat shows a picture once, however often tools return it.
+      // The name is a hash of the content, so that the chat shows a picture only once, however often tools return it.
       const name = createHash("sha256").update(bytes).digest("hex").slice(0, 16);
       mkdirSync(folder, { recursive: true });
       const filePath = join(folder, `${name}.${extension}`);

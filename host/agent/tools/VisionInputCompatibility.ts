@@ -1,15 +1,18 @@
 import type { ImagePart, Message, Model } from "../../../runtime/models/types.ts";
 import { canonicalImage, replacePictures } from "../../../runtime/sessions/viewablePictures.ts";
 
-/** This model's own servers read PNG files reliably, other formats not. */
+/** On its vendor's own servers, this model only reads PNG files reliably. */
 const PNG_ONLY_MODEL = "glm-5.3-flash";
 const PNG_ONLY_HOSTS = ["open.bigmodel.cn", "api.z.ai"];
 const TRANSCODABLE_MEDIA_TYPES = ["image/jpeg", "image/webp", "image/gif"];
 
-/** Every request brings along the pictures of the earlier ones. */
+/** The converted pictures. They are kept, because each request contains all pictures of the earlier ones again. */
 const pngCopies = new WeakMap<ImagePart, Promise<ImagePart>>();
 
-/** The messages with their pictures in a format that the model takes, whichever model they were first meant for. */
+/**
+ * Converts the pictures in messages into a format that the model accepts. They may come from a time when the
+ * conversation used another model.
+ */
 export async function withAcceptedPictures(
   model: Model,
   messages: readonly Message[],
@@ -24,7 +27,7 @@ export async function withAcceptedPictures(
   return Promise.all(messages.map((message) => replacePictures(message, accepted)));
 }
 
-/** Brings images into a form that a model takes. */
+/** Converts images into a format that a model accepts. */
 export class VisionInputCompatibility {
   readonly needsPng: boolean;
 
@@ -47,8 +50,8 @@ export class VisionInputCompatibility {
 }
 
 async function toPng(image: Buffer): Promise<Buffer> {
-  // Few runs need it, and it is large.
+  // Loaded only here, because this library is large and few runs need it.
   const { default: sharp } = await import("sharp");
-  // A PNG file has no mark that says which side is up.
+  // Turn the picture upright, because the note in a photo that says which side is up is lost in a PNG file.
   return sharp(image).autoOrient().png().toBuffer();
 }

@@ -3,12 +3,15 @@ import type { TextOf } from "../../../runtime/tools/readTool.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import type { BackendToolContext } from "./BackendToolSpec.ts";
 
-/** One document after another: a large one takes a gigabyte of memory. The user does not wait for what strangers send. */
+/**
+ * Documents are read one after another, because a large one can take a gigabyte of memory. There are two queues, so
+ * that the user does not wait for documents that strangers have sent.
+ */
 const [forUser, forStrangers] = [new SerialQueue(), new SerialQueue()];
 
 /**
- * What the tool `read` shows of documents. The user's own runs read texts as they stand, or could not change them;
- * strangers change none.
+ * How the tool `read` gets the text of documents. In the user's own runs, plain text files are read as they are,
+ * because the agent may change them. Strangers' runs change nothing.
  */
 export function documentsFor({ rights, textOf }: BackendToolContext): TextOf {
   const turns = rights.hearsMemory ? forUser : forStrangers;
@@ -18,7 +21,7 @@ export function documentsFor({ rights, textOf }: BackendToolContext): TextOf {
     try {
       return await turns.run(() => textOf(file, { isForAgent: true }));
     } catch (error) {
-      // Strangers' runs have none.
+      // Strangers' runs have no skills, so the error message must not name one.
       if (!rights.hearsMemory) throw error;
       throw new Error(`${(error as Error).message}. See the skill "${skill}"`);
     }

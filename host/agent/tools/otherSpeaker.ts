@@ -2,8 +2,8 @@ import { mainT } from "../../system/mainT.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 
 /**
- * Names the person, other than the user, who has the agent send the user a message. Without the name he would take it for
- * his own note, or not know whom to answer.
+ * The name of the person who has the agent send a message to the user, if it is not the user himself. Without the name,
+ * he would take the message for his own, or would not know whom to answer.
  */
 export function otherSpeaker({
   origin,

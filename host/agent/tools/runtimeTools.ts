@@ -14,7 +14,9 @@ interface RuntimeAgentToolDefinition
   execute(input: Record<string, unknown>, call: ToolCall): Promise<unknown>;
 }
 
-/** Wraps the application's tools for the agent runtime. They announce their calls themselves. */
+/**
+ * Converts the application's tools into those of the agent runtime. They report their calls to the client themselves.
+ */
 export function createBackendTools(
   context: BackendToolContext,
   specs: readonly BackendToolSpec[],
@@ -34,7 +36,7 @@ export function createBackendTools(
   });
 }
 
-/** For a tool that may answer anything. */
+/** Makes a tool for the agent runtime from one that may return any value. */
 export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
   const { name, description, parameters, isForParentOnly, reach, check, execute } = definition;
   return {

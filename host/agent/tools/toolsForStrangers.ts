@@ -1,8 +1,9 @@
 import type { BackendToolContext } from "./BackendToolSpec.ts";
 
 /**
- * All that the runs of strangers can do: customers in a chat channel, and visitors. Any other tool, whoever brings it, is
- * the user's alone. The file tools open nothing but their working folder and what the user has laid out for them.
+ * The only tools for runs of strangers, such as customers in a chat channel. All other tools are for the user's own
+ * runs, whichever feature adds them. Here, the file tools can only open the run's working folder and the files that the
+ * user has provided for strangers.
  */
 const TOOLS_FOR_STRANGERS = [
   "knowledge_search",
@@ -16,17 +17,17 @@ const TOOLS_FOR_STRANGERS = [
   "grep",
   "web_search",
   "http_fetch",
-  // These reach the user himself.
+  // With these two, the agent can send the user himself a message.
   "send_channel_message",
   "system_notify",
 ];
 
-/** The names of the tools to which a run is limited; nothing for the user's own, which has them all. */
+/** The names of the tools to which a run is limited. Undefined for the user's own runs, which can use all tools. */
 export function toolsAllowed({
   rights,
   request,
 }: Pick<BackendToolContext, "rights" | "request">): readonly string[] | undefined {
   if (rights.hearsMemory) return undefined;
-  // A screen shows files. Chat messages carry none.
+  // `present` hands over files. A visitor can see them on the screen, but chat messages contain no files.
   return request.chatPlatform ? TOOLS_FOR_STRANGERS : [...TOOLS_FOR_STRANGERS, "present"];
 }

@@ -2,7 +2,10 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { FailureReport } from "../../../shared/failures/Failure.ts";
 
-/** For a call that has failed: whatever the agent says, the user reads below its answer what has not left. */
+/**
+ * A note for a failed tool call that should have sent mails. The user reads below the answer which mails were not sent,
+ * whatever the agent says.
+ */
 export function unsentMailCard(
   callId: string,
   { sends = [] }: Reach,
@@ -10,7 +13,8 @@ export function unsentMailCard(
 ): ToolNoticeCard | undefined {
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
   const named = mails.flatMap((mail) => mail.recipients).join("\n");
-  // Also what is no proper address. A bare name gets one at the next try.
+  // Anything with an "@" counts, even if it is no valid address. Plain names are left out, because the model will
+  // replace them by addresses when it tries again.
   const recipients = named.match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
   if (recipients.length === 0) return undefined;
   const subject = mails.map((mail) => mail.subject).join(" · ");

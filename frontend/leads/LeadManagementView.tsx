@@ -23,7 +23,8 @@ export default function LeadManagementView() {
   const screen = useLeadPageStore((state) => state.screen);
   const companyId = useLeadPageStore((state) => state.selectedCompanyId);
   const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
-  // The empty list of batches asks anew once there is one.
+  // Part of the batch list's key: when there is a first search batch, React mounts the list again, and it loads the
+  // batch.
   const isEmpty = useLeadPageStore((state) => state.stats?.batches === 0);
   useLayoutEffect(enterPage, []);
   useEffect(keepUnsavedDrafts, []);
@@ -65,7 +66,7 @@ function PageHead() {
   );
 }
 
-/** The two lists, or the way back from an open batch. */
+/** Switches between the two lists. Within an open search batch, it leads back to the list of batches. */
 function ListChoice() {
   const { page } = useTexts(leadTexts);
   const screen = useLeadPageStore((state) => state.screen);

@@ -13,7 +13,7 @@ interface PagedListProps<Item> {
   children: (items: Item[]) => ReactNode;
 }
 
-/** A list in each of its states, with the button for its next page. */
+/** A list that is loaded page by page, with what is shown while it loads, when it is empty, and when loading fails. */
 export function PagedList<Item>({ list, empty, children }: PagedListProps<Item>) {
   const { common } = useTexts(leadTexts);
   const { value, error, isLoading, reload, loadMore } = list;

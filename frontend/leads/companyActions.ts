@@ -1,4 +1,4 @@
-// What the user does with the ticked companies, or with one.
+// What the user can do with the ticked companies, or with a single one.
 import type { LeadSelection } from "../../shared/leads/companies.ts";
 import { navigateToChatWithInput } from "../chat/openConversation.ts";
 import { requestFrontendConfirmation } from "../shell/confirmation/FrontendConfirmationService.ts";
@@ -23,7 +23,10 @@ export function changeCompanyStatus(id: string, lifecycleStatus: string): Promis
   });
 }
 
-/** Each company's own status is lost. Of all results the user has seen only a few, so there it asks first. */
+/**
+ * Gives all chosen companies the same status, so that their earlier ones are lost. If "all results" are chosen, the
+ * user has seen only a few of them, so he has to confirm.
+ */
 export async function updateSelectedStatus(lifecycleStatus: string): Promise<void> {
   const { choice, count } = currentSelection();
   const { page } = getTexts(leadTexts);
@@ -56,7 +59,7 @@ export async function cleanupSelected(): Promise<void> {
   });
 }
 
-/** A failure leaves the selection as it is, for another try. */
+/** Runs a change of all ticked companies. If it fails, they stay ticked, and the user can try again. */
 function changeInBulk(change: () => Promise<unknown>): Promise<void> {
   return reporting(async () => {
     setState({ loading: true });
@@ -66,7 +69,10 @@ function changeInBulk(change: () => Promise<unknown>): Promise<void> {
   });
 }
 
-/** Stores whom an action is about, for the agent to read. Outside a batch the ticked ones are named by their count. */
+/**
+ * Stores the companies of an action as a selection, which the agent can read. It is named after the single company or
+ * the open search batch, otherwise after the number of companies.
+ */
 export function storeSelection(
   single: SingleCompany | undefined,
   titleWithCount: string,
@@ -80,7 +86,7 @@ export function storeSelection(
   });
 }
 
-/** Nothing is sent: the request stands in the composer of a new conversation. */
+/** Writes a request to the agent into the composer of a new conversation. The user sends it himself. */
 export function createSelectionAndEnrich(single?: SingleCompany): Promise<void> {
   return reporting(async () => {
     const { page } = getTexts(leadTexts);

@@ -1,4 +1,4 @@
-// The small controls that the pieces of the customer page share.
+// Small controls that several parts of the customer page use.
 import { type ComponentProps, useEffect, useEffectEvent, useState } from "react";
 import { classNames } from "../shell/classNames.ts";
 import { SearchField } from "../shell/ui/SearchField.tsx";
@@ -10,7 +10,7 @@ interface TickBoxProps extends Omit<ComponentProps<"input">, "onChange"> {
   labelClassName?: string;
 }
 
-/** A click on its children, or anywhere in its label, ticks it too. */
+/** A checkbox. A click on its children, or anywhere in its label, ticks it as well. */
 export function TickBox({ onChange, children, labelClassName, ...properties }: TickBoxProps) {
   return (
     <label className={classNames("flex cursor-pointer items-center gap-2 text-list", labelClassName)}>
@@ -25,7 +25,10 @@ export function TickBox({ onChange, children, labelClassName, ...properties }: T
   );
 }
 
-/** Tells its text once the typing pauses, and never the Latin letters from which an input method is making a word. */
+/**
+ * A search field that calls `onSearch` once the user stops typing. While he composes Chinese with an input method, the
+ * Latin letters that he types are not searched for.
+ */
 export function DelayedSearch({
   label,
   value,
@@ -56,7 +59,7 @@ export function DelayedSearch({
   );
 }
 
-/** One line that is cut off at its end where it is too long, also in Arabic, and whole in its tooltip. */
+/** A text on one line. If it is too long, its end is cut off, also in Arabic, and the tooltip shows all of it. */
 export function Line({ text, className }: { text: string; className?: string }) {
   return (
     <span dir="auto" title={text} className={classNames("block truncate text-left", className)}>

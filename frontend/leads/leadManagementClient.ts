@@ -19,10 +19,10 @@ import type { LeadSearchTaskQuery } from "../../shared/leads/searchTasks.ts";
 import { callSlowRoute } from "../mail/api/callSlowRoute.ts";
 import { callRoute } from "../shell/api/localApi.ts";
 
-/** Deleting a hundred thousand companies takes longer than other calls are given. */
+/** Deleting a hundred thousand companies for good takes longer than the usual time limit. */
 const PURGE_TIMEOUT_MS = 10 * 60_000;
 
-/** Leaves out what is empty or false: a box that is not ticked asks for nothing. */
+/** Leaves out empty and false values, because a box that is not ticked means no filter. */
 function queryString<Filter extends { query?: string }>({
   query,
   ...rest
@@ -33,7 +33,7 @@ function queryString<Filter extends { query?: string }>({
   return Object.fromEntries(given) as routes.InQueryString<Filter>;
 }
 
-/** A draft as the user has it before him, and the stored one that he knows of. */
+/** A draft as the user has edited it. `seen` is the version of the stored draft that he saw. */
 export type SeenDraft = OutreachDraftEdit & { seen: OutreachDraftVersion };
 
 export const leadManagementClient = {

@@ -1,4 +1,4 @@
-// How the pieces of the customer page write statuses, sources, times and places.
+// How the customer page writes statuses, sources, times and places.
 import { type DamagedLeadFile, LEAD_FILE_DAMAGED } from "../../shared/api/leads.ts";
 import type { CompanyListItem } from "../../shared/leads/companies.ts";
 import { LIFECYCLE_STATUSES, type LifecycleStatus } from "../../shared/leads/lifecycle.ts";
@@ -30,7 +30,9 @@ export const LEAD_SOURCE_VALUES = [
   "shipping",
 ];
 
-/** The agent, or another window, may throw away or merge the company that is shown. */
+/**
+ * The host's error codes for a company that is gone. The agent or another window may have thrown it away or merged it.
+ */
 const COMPANY_GONE = ["LEAD_NOT_FOUND", "LEAD_NOT_FOUND_OR_UNCHANGED", "LEAD_OUTREACH_DRAFT_NOT_FOUND"];
 
 export function leadFailureText(error: unknown): string {
@@ -42,7 +44,7 @@ export function leadFailureText(error: unknown): string {
   return `${format(damaged.file, { file })}${latestCopy ? format(damaged.restore, { copy: latestCopy }) : damaged.startAnew}`;
 }
 
-/** The agent may store values that the texts do not know. They are shown as they are. */
+/** The agent may store values for which there is no text. They are shown as they are. */
 export function labelOf(group: "status" | "source" | "activity" | "result", value: string): string {
   const labels: Record<string, string> = getTexts(leadTexts)[group];
   return (Object.hasOwn(labels, value) && labels[value]) || value;
@@ -78,7 +80,7 @@ export function joinParts(...parts: (string | null | undefined)[]): string {
   return parts.filter(Boolean).join(PART_SEPARATOR);
 }
 
-/** "Hamburg · de" is "Hamburg · DE": a search that names no place has that of most of its companies. */
+/** Writes the country code at the end of a region in capitals: "Hamburg · de" becomes "Hamburg · DE". */
 export function formatRegion(region: string | null): string | undefined {
   return region?.replace(/(?<= · )[a-z]{2}$/, (countryCode) => countryCode.toUpperCase());
 }

@@ -17,11 +17,11 @@ const STALE_DAYS = 180;
 
 const askPreview = () => leadManagementClient.previewCleanup(STALE_DAYS);
 
-/** The cleanup rules and the trash: the only place where anything is deleted for good. */
+/** The cleanup rules and the trash. Companies can be deleted for good only here. */
 export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; onChanged: () => unknown }) {
   const { cleanup, cleanupRules, cleanupStatus, common } = useTexts(leadTexts);
   const { value: preview, error: loadError, isLoading, reload } = useAnswer(askPreview);
-  /** In the order of ticking: what several rules find is filed under the first. */
+  /** The ticked rules in the order of ticking, because what several rules find is stored under the first of them. */
   const [ticked, setTicked] = useState<string[]>([]);
   const [isChanging, setChanging] = useState(false);
   const [failure, setFailure] = useState("");
@@ -41,7 +41,7 @@ export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; on
 
   const moveToTrash = () =>
     change(async () => {
-      // The agent may have added or changed customers since the panel has counted them.
+      // Counts again, because the agent may have added or changed customers since this panel was loaded.
       const { rules } = await askPreview();
       const count = rules.reduce((sum, { rule, count }) => sum + (ticked.includes(rule) ? count : 0), 0);
       const isAgreed = await requestFrontendConfirmation({

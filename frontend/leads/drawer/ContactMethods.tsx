@@ -36,13 +36,13 @@ export function contactMethodsOf(channels: Channel[]) {
   return {
     emails: uniqueChannels(channels, ["email"]),
     phones: uniqueChannels(channels, PHONE_KINDS),
-    // A single one stands in the drawer's head already.
+    // If there is only one website, the head of the drawer already shows it.
     websites: websites.length > 1 ? websites : [],
     profiles: uniqueChannels(channels, PROFILE_KINDS),
   };
 }
 
-/** The ways to reach a company or, with narrow labels, a person. */
+/** The ways to reach a company, or a person. For a person the labels are `narrow`. */
 export function ContactMethods({ methods, narrow }: { methods: Methods; narrow?: boolean }) {
   const { common } = useTexts(leadTexts);
   return (

@@ -31,7 +31,7 @@ import {
   useUnsavedDrafts,
 } from "./unsavedDrafts.ts";
 
-/** Stays while the user goes from row to row. */
+/** Shows a company beside the list. The drawer stays open while the user clicks from row to row. */
 export function LeadCompanyDrawer({ companyId }: { companyId: string }) {
   const { drawer, common } = useTexts(leadTexts);
   const draft = useUnsavedDrafts(({ followups }) => followups[companyId]) ?? DEFAULT_FOLLOWUP_DRAFT;
@@ -67,7 +67,8 @@ export function LeadCompanyDrawer({ companyId }: { companyId: string }) {
       >
         <X size={16} />
       </Button>
-      {/* By the key, nothing loaded or typed for one company can show under the next. */}
+      {/* Because of the key, React starts anew for each company. So nothing loaded or typed for one can appear under
+         the next. */}
       <CompanyDetails
         key={companyId}
         companyId={companyId}
@@ -119,7 +120,8 @@ function CompanyDetails({ companyId, draft, onDraft }: CompanyDetailsProps) {
           </Tabs.Trigger>
         ))}
       </Tabs.List>
-      {/* Stays mounted, to keep what the user has typed into the email. */}
+      {/* Stays mounted behind the other tabs. Otherwise the mail editor would forget that a mail is being sent, or
+         why that failed. */}
       <Tabs.Content forceMount value="overview" className={pane}>
         <OverviewTab overview={overview} onChanged={onChanged} />
       </Tabs.Content>

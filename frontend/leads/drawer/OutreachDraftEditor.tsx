@@ -25,20 +25,24 @@ interface OutreachDraftEditorProps {
   /** The domain of the company's website. */
   domain: string | null;
   stored: StoredOutreachDraft;
-  /** Resolves when `stored` has been read anew. */
+  /** Resolves when `stored` has been loaded again. */
   onChanged: () => Promise<unknown>;
 }
 
 export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: OutreachDraftEditorProps) {
   const { mail, drawer } = useTexts(leadTexts);
-  /** Stands in the place of the stored draft until it is saved, sent or discarded, whatever becomes of that. */
+  /**
+   * The user's unsaved changes. They are shown instead of the stored draft until he saves, sends or discards them, even
+   * if the stored draft changes in the meantime.
+   */
   const changed = useUnsavedDrafts(({ mails }) => mails[companyId]);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");
   const { updatedAt, recipientName, recipientEmail, subject, body } = changed ?? stored;
   const form = { recipientName, recipientEmail, subject, body };
   const isChanged = FIELDS.some((name) => (form[name] ?? "") !== (stored[name] ?? ""));
-  // A change that was saved although no answer came would else lie over what the agent writes next.
+  // If saving succeeded but its answer was lost, the changes now equal the stored draft. Forget them, or they would
+  // hide what the agent writes next.
   useEffect(() => {
     if (changed && !isChanged) forgetMail(companyId);
   }, [changed, isChanged, companyId]);
@@ -64,7 +68,7 @@ export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: Ou
       () => "",
       (reason) => leadFailureText(reason) || fallback,
     );
-    // After a failure too: the draft may be saved and not sent, or somebody else has changed or sent it.
+    // Also after a failure: the draft may have been saved but not sent, or somebody else may have changed or sent it.
     await onChanged();
     setError(failure);
     setSaving(false);

@@ -12,7 +12,7 @@ import { Fact, Paragraph, Section, WebLink } from "./pieces.tsx";
 
 const CONFIDENCE_TONES = { low: "warning", medium: "neutral", high: "success" } as const;
 
-/** A section without content is left out. */
+/** What is known about a company. Sections without content are left out. */
 export function OverviewTab({
   overview,
   onChanged,
@@ -58,7 +58,7 @@ export function OverviewTab({
 function Profile({ profile }: { profile: StoredCompanyProfile }) {
   const { profile: texts, common } = useTexts(leadTexts);
   const { confidence, primaryProduct: product, evidence = [] } = profile;
-  // The agent writes "main_products" for `mainProducts`.
+  // The agent may name a field of the profile as "main_products", where the texts have `mainProducts`.
   const labelOf = (field: string) => {
     const name = field.replace(/_[a-z]/g, ([, letter = ""]) => letter.toUpperCase());
     return Object.hasOwn(texts, name) ? texts[name as keyof typeof texts] : field;

@@ -9,7 +9,10 @@ import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
 import { formatFullTime, formatRegion, joinParts, sourceLabel } from "../vocabulary.ts";
 
-/** One search can have found the company in several records, which would all read the same. */
+/**
+ * False if the entry looks the same as the one before it. That happens when one search found the company in several
+ * records.
+ */
 function isNewSearch(
   source: CompanySourceItem,
   index: number,

@@ -1,4 +1,5 @@
-// Addresses come from strangers. Whatever becomes a link here is http or https.
+// Makes links from the contact data of companies. Those come from foreign sources, so only http and https addresses
+// become web links.
 import type { CompanyListItem } from "../../../shared/leads/companies.ts";
 import type { PresentedChannel } from "../../../shared/leads/companyDetail.ts";
 import { httpUrl, isWebLink, linkKey, phoneKey } from "../../../shared/leads/keys.ts";
@@ -16,7 +17,7 @@ const PROFILE_HOSTS: Record<string, string> = {
   facebook: "www.facebook.com",
 };
 
-/** The channels of these kinds. An address or number that is written in several ways comes once. */
+/** The channels of these kinds. An address or number that is written in several ways is listed once. */
 export function uniqueChannels(channels: Channel[], kinds: string[]): Channel[] {
   const seen = new Set([""]);
   return channels.filter((channel) => {
@@ -27,11 +28,11 @@ export function uniqueChannels(channels: Channel[], kinds: string[]): Channel[] 
 
 function keyOf(channel: Channel): string {
   if (PHONE_KINDS.includes(channel.kind)) return phoneKey(channel.value);
-  // A firm tends to have the same handle on every platform: only the link tells its pages apart.
+  // Compares links, not handles: a company often has the same handle on every platform.
   return linkKey(PROFILE_KINDS.includes(channel.kind) ? (socialHref(channel) ?? "") : channel.value.trim());
 }
 
-/** Sources give a link, a link without its scheme, or a bare handle. */
+/** The link to a social profile. Sources give a whole link, one without "https://", or only the handle. */
 export function socialHref({ namespace, kind, value }: Channel): string | undefined {
   if (isWebLink(value) || /^[\w.]+\.com\//i.test(value)) return httpUrl(value);
   const handle = value.trim().replace(/^@/, "").trim();
@@ -43,7 +44,7 @@ export function socialHref({ namespace, kind, value }: Channel): string | undefi
     : undefined;
 }
 
-/** Encoded, or an address could bring its own "?bcc=" along. */
+/** The address is encoded, or it could add hidden recipients with "?bcc=". */
 export function mailtoHref(address: string): string {
   return `mailto:${encodeURIComponent(address).replace("%40", "@")}`;
 }
@@ -63,7 +64,7 @@ export function normalizeHttpUrl(value: string): string {
   return new URL(httpUrl(address)).href;
 }
 
-/** In the standalone browser window, where the user stays signed in to the platforms. */
+/** Opens a link in the program's separate browser window, where the user stays signed in to social platforms. */
 export async function openLeadUrl(url: string): Promise<void> {
   const address = normalizeHttpUrl(url);
   const browserWindow = window.__TAVOAGENT_BROWSER_WINDOW__;

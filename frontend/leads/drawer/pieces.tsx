@@ -1,4 +1,4 @@
-// What the tabs of the drawer are made of.
+// The parts from which the tabs of the company drawer are built.
 import type { ReactNode } from "react";
 import { isWebLink } from "../../../shared/leads/keys.ts";
 import { classNames } from "../../shell/classNames.ts";
@@ -23,7 +23,7 @@ export function Section({
   );
 }
 
-/** Nothing without a value. */
+/** A value with its label. Without a value nothing is shown. */
 export function Fact({ label, narrow, children }: { label: string; narrow?: boolean; children: ReactNode }) {
   if (!children) return null;
   return (
@@ -40,7 +40,7 @@ export function Paragraph({ children }: { children: ReactNode }) {
   return <p className="wrap-anywhere select-text whitespace-pre-line text-list text-secondary">{children}</p>;
 }
 
-/** Opens in the system's browser. With any other address than a web page's it is plain text. */
+/** A link that opens in the system's browser. If `href` is not the address of a web page, only the text is shown. */
 export function WebLink({
   href,
   className,

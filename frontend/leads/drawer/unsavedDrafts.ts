@@ -9,7 +9,7 @@ export const DEFAULT_FOLLOWUP_DRAFT = {
   result: "pending",
   summary: "",
   nextAction: "",
-  /** The value of a field for a local day, or for date and time. */
+  /** A day, or a day and time, in local time and as a date field writes it, such as "2026-03-01". */
   nextFollowupAt: "",
 };
 
@@ -19,9 +19,9 @@ export function isBegun({ summary, nextAction, nextFollowupAt }: FollowupDraft):
   return Boolean(summary.trim() || nextAction.trim() || nextFollowupAt);
 }
 
-/** The outreach mail as the user has changed it. */
+/** The outreach mail with the user's unsaved changes. */
 export interface ChangedMail extends OutreachDraftEdit {
-  /** That of the draft with which he began. */
+  /** The `updatedAt` of the stored draft that the user began to change. */
   updatedAt: number;
 }
 
@@ -31,8 +31,8 @@ interface UnsavedDrafts {
 }
 
 /**
- * What the user has typed about companies and not saved, by the company. It outlives the drawer, a look at another page
- * and, through `keepUnsavedDrafts`, the program's end.
+ * What the user has typed about companies but not saved, by company id. It is still there when he comes back from
+ * another page and, thanks to `keepUnsavedDrafts`, when the program starts again.
  */
 export const useUnsavedDrafts = create<UnsavedDrafts>()(() => ({ followups: {}, mails: {} }));
 
@@ -77,7 +77,10 @@ function keep(companyId: string): void {
   else void keptDrafts.keepNow(companyId);
 }
 
-/** From the first look at the customers on, for as long as the page lives. */
+/**
+ * Called when the customer page is first opened. Restores the unsaved texts of the last session, and saves those of
+ * this one when the window closes.
+ */
 export const keepUnsavedDrafts = once((): void => {
   onFlush(() => {
     const { followups, mails } = getState();
@@ -85,7 +88,7 @@ export const keepUnsavedDrafts = once((): void => {
     return Promise.all([...companyIds].map((companyId) => keptDrafts.keepNow(companyId)));
   });
   void keptDrafts.restore(({ companyId, followup, mail }) =>
-    // What the user has typed since the start is newer than the stored drafts.
+    // The stored texts come first, so that what the user has typed since the start replaces them.
     setState(({ followups, mails }) => ({
       followups: followup ? { [companyId]: followup, ...followups } : followups,
       mails: mail ? { [companyId]: mail, ...mails } : mails,

@@ -15,20 +15,23 @@ import { setSelection, useLeadPageStore } from "../leadPageStore.ts";
 import { leadStatusOptions, withCount } from "../vocabulary.ts";
 import { ALL_RESULTS, countOf, NO_SELECTION } from "./selection.ts";
 
-/** An arrow key would choose the next status at once, for all ticked companies, on the way to the one that is meant. */
+/**
+ * Makes arrow keys open the list of statuses. Otherwise the first press would already set the next status for all
+ * ticked companies.
+ */
 function openByArrow(event: KeyboardEvent<HTMLSelectElement>): void {
   if (!event.key.startsWith("Arrow")) return;
   event.preventDefault();
   event.currentTarget.showPicker();
 }
 
-/** Floats over the foot of the table while anything is ticked. */
+/** The bar with the bulk actions. It floats over the bottom of the table while anything is ticked. */
 export function BulkBar() {
   const { page, common } = useTexts(leadTexts);
   const total = useLeadPageStore((state) => state.total);
   const count = useLeadPageStore((state) => countOf(state.selection, state.total));
   const loading = useLeadPageStore((state) => state.loading);
-  // The open company's panel lies over the bar, which is about other companies.
+  // While the drawer shows a company, it covers this bar, which is about the ticked ones.
   const isCovered = useLeadPageStore((state) => state.selectedCompanyId !== undefined);
   if (count <= 0 || isCovered) return null;
   const counted = withCount(page.selectedCount, count);

@@ -26,7 +26,7 @@ export const TABLE_GRID =
 interface CompanyRowProps {
   company: CompanyListItem;
   checked: boolean;
-  /** Whether it is the company in the drawer. */
+  /** Whether the drawer shows this company. */
   selected: boolean;
 }
 

@@ -10,7 +10,7 @@ import { CompanyRow, ROW_HEIGHT, TABLE_GRID } from "./CompanyRow.tsx";
 import { countOf, coversLoaded, isTicked, NO_SELECTION, selectionOf } from "./selection.ts";
 
 const OVERSCAN = 7;
-/** The next page is asked for when the last row drawn is this near to the end. */
+/** The next page is loaded when the last row drawn is this close to the end of the list. */
 const ROWS_BEFORE_END = 10;
 
 const rowHeight = () => ROW_HEIGHT;
@@ -34,7 +34,8 @@ export function LeadCompanyTable() {
   });
   const rows = virtualizer.getVirtualItems();
 
-  // After a failure the user asks again himself, or the page would do so without end.
+  // After a failure the next page is loaded only when the user asks for it. Otherwise the same request would be
+  // repeated endlessly.
   const wantsMore = (rows.at(-1)?.index ?? 0) >= companies.length - ROWS_BEFORE_END && !isStale && !hasFailed;
   useEffect(() => {
     if (wantsMore && nextCursor) void loadCompanies(true);
@@ -71,7 +72,7 @@ export function LeadCompanyTable() {
           );
         })}
       </ul>
-      {/* As high as the bar of bulk actions, which covers it. */}
+      {/* Room at the end of the list for the bar of bulk actions, which would otherwise cover the last rows. */}
       <div className="flex h-28 justify-center pt-3">
         {nextCursor && hasFailed && (
           <Button variant="outline" size="sm" onClick={() => loadCompanies(true)}>

@@ -4,14 +4,14 @@ export const TIME_PRESETS = ["all", "today", "7d", "30d", "custom"] as const;
 export const PRESENCE_FILTERS = ["hasWebsite", "hasEmail", "hasPhone", "hasSocial"] as const;
 export const FOLLOWUP_STATES = ["any", "never", "done", "due"] as const;
 
-/** What the filter bar shows. */
+/** The values of the filter bar while no filter is set. */
 export const NO_FILTER = {
   query: "",
   status: "",
   source: "",
   country: "",
   preset: "all" as (typeof TIME_PRESETS)[number],
-  /** The days of a custom range, as "2026-03-01". */
+  /** The first day of a custom period, such as "2026-03-01"; `to` is the last. */
   from: "",
   to: "",
   hasWebsite: false,
@@ -24,13 +24,16 @@ export const NO_FILTER = {
 
 export type FilterForm = typeof NO_FILTER;
 
-/** Holds no `false`: in a bulk action that would ask for the companies without something. */
+/**
+ * Contains only the filters that are set. In a bulk action `hasEmail: false` would ask for companies without an email
+ * address.
+ */
 export function companyQueryOf({ preset, from, to, ...rest }: FilterForm): CompanyQuery {
   const given = Object.entries(rest).filter(([name, value]) => value !== NO_FILTER[name as keyof FilterForm]);
   return { ...Object.fromEntries(given), ...presetRange(preset, from, to) };
 }
 
-/** Whole days of the user's own time zone. */
+/** The period that a preset stands for, in whole days of the user's time zone. */
 export function presetRange(preset: string, from: string, to: string, now = Date.now()) {
   if (preset === "all") return {};
   if (preset === "custom") {

@@ -1,15 +1,17 @@
 import type { CompanyChoice, CompanyQuery } from "../../../shared/leads/companies.ts";
 
 /**
- * What was ticked at one stroke, and the single ticks since. They are kept apart so that a tick does not copy
- * thousands of ids.
+ * The ticked companies: those ticked all at once, and the single ticks since. They are kept apart so that one more tick
+ * doesn't copy thousands of ids.
  */
 export interface Selection {
-  /** "all" is every result of the filter, most of which were never loaded. */
+  /**
+   * The companies ticked all at once. "all" means every result of the filter, even those that the page has not loaded.
+   */
   base: ReadonlySet<string> | "all";
-  /** The companies that differ from the base: unticked ones in it, ticked ones outside it. */
+  /** The companies changed by single ticks since: unticked ones that are in `base`, and ticked ones that are not. */
   flipped: ReadonlySet<string>;
-  /** How many more than the base are ticked; below zero when fewer. */
+  /** How many more companies are ticked than are in `base`. Negative if there are fewer. */
   surplus: number;
 }
 

@@ -3,7 +3,7 @@ import { outreachKickoff } from "../../../shared/leads/outreachKickoff.ts";
 import { getLocale, type Locale } from "../../shell/i18n/language.ts";
 
 interface Wording {
-  /** What the user reads as his own message. */
+  /** What the chat shows as the user's own message. */
   request: Record<OutreachSendMode, string>;
   opening: (campaign: string, sendMode: OutreachSendMode) => string;
   steps: string[];
@@ -11,7 +11,7 @@ interface Wording {
   report: string;
 }
 
-/** The message stands in the chat as the user's own, and is answered in its language. */
+/** The chat shows this message as the user's own, so it is in his language, and the agent answers in the same one. */
 const WORDINGS: Record<Locale, Wording> = {
   "zh-CN": {
     request: {
@@ -57,7 +57,10 @@ const WORDINGS: Record<Locale, Wording> = {
   },
 };
 
-/** The first message of a campaign's run. It is enough by itself: the user may have switched the skill off. */
+/**
+ * The first message to the agent for an outreach campaign. It contains all instructions, because the user may have
+ * switched off the outreach skill.
+ */
 export function buildOutreachKickoff({ id, title, sendMode, jobs }: OutreachCampaign): string {
   const { request, opening, steps, sending, report } = WORDINGS[getLocale()];
   const numbered = [...steps, sending[sendMode]].map((step, index) => `${index + 1}. ${step}`);

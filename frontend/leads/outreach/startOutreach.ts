@@ -14,14 +14,14 @@ import { reporting, type SingleCompany, useLeadPageStore } from "../leadPageStor
 import { NO_SELECTION } from "../list/selection.ts";
 import { buildOutreachKickoff } from "./buildOutreachKickoff.ts";
 
-/** Returns once the campaign exists. After a failure the dialog stays open and the companies stay ticked. */
+/** Resolves once the campaign has been created. If that fails, the dialog stays open and the companies stay ticked. */
 export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: SingleCompany): Promise<void> {
   return reporting(async () => {
     const { page } = getTexts(leadTexts);
     const selection = await storeSelection(single, page.developSelectionTitle);
     const { createConversation, deleteConversation } = useChatStore.getState();
     const { currentPath } = useWorkspaceStore.getState();
-    // A scratch folder belongs to another chat; the outreach gets one of its own.
+    // A folder that was created automatically belongs to one conversation, so the outreach gets its own.
     const isChosen = currentPath && !isAutoCreatedScratchWorkspace(currentPath);
     const conversationId = createConversation(isChosen ? currentPath : null, { skipActivate: true });
     const campaign = await leadManagementClient
@@ -31,16 +31,20 @@ export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: S
         throw error;
       });
     useLeadPageStore.setState({ outreachSetup: undefined, selection: NO_SELECTION });
-    // The page is left behind, so its error area would show a failure to nobody.
+    // The user is in the conversation by then, and would not see an error on this page.
     const ended = startSkillOutreach(campaign, conversationId).catch((error) =>
       showFailure(page.developFailed, error),
     );
-    // A window that is about to go stops its runs, and must then still close their jobs.
+    // When the window closes, the run is stopped. The window then waits until the campaign's jobs have been marked as
+    // failed.
     void ended.then(onFlush(() => ended));
   });
 }
 
-/** One run in a new conversation works through all jobs. However it ends, none is left running. */
+/**
+ * One run of the agent in a new conversation works through all jobs of the campaign. However it ends, no job stays
+ * "running".
+ */
 async function startSkillOutreach(campaign: OutreachCampaign, conversationId: string): Promise<void> {
   const title = format(getTexts(leadTexts).page.developConversationTitle, { title: campaign.title });
   useChatStore.getState().renameConversation(conversationId, title);

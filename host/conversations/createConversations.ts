@@ -31,7 +31,7 @@ interface ConversationsContext {
 export interface Conversations extends HostDomain {
   folders: ConversationFolders;
   index: ConversationIndexService;
-  /** Call its `releaseIdle` after each run: the journal is hardly compacted during one. */
+  /** Call its `releaseIdle` after each run, because compacting is put off during a run. */
   journal: ConversationJournalService;
   outputs: ConversationOutputResolver;
   todos: ConversationTodoService;

@@ -56,7 +56,8 @@ export function createSkills({
     return history;
   };
 
-  // The skills for documents tell the agent to call these commands, by the names of the variables below.
+  // The path of a command for the agent's scripts. The skills for documents refer to these commands by the variables
+  // below.
   const commandPath = (name: string) => join(import.meta.dirname, "commands", name);
   process.env.TAVO_NODE = process.execPath;
   process.env.TAVO_SCRIPT = commandPath("scriptCommand.ts");

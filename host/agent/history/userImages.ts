@@ -1,7 +1,7 @@
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
 
-/** What the images of a user's message add to a prompt. */
+/** What a user message's images add to a prompt. */
 export interface ImagePrompt {
   images: ImagePart[];
   /** Notes for the model: the paths of the images, and which ones it does not get to see. Empty if there are none. */

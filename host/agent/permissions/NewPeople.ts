@@ -25,8 +25,8 @@ export interface NewPeopleSources {
   readMessages(): Promise<readonly ChatMessage[]>;
   mailboxes: Mailboxes;
   /**
-   * The addresses that the user has allowed in this chat. If a mail fails, it can be sent again without another
-   * question.
+   * What the user has allowed in this chat: single addresses, and groups that may see each other's. If a mail fails, it
+   * can be sent again without another question.
    */
   allowedPeople: Set<string>;
 }
@@ -88,8 +88,8 @@ export class NewPeople {
   }
 
   /**
-   * Whether the mail would show people from different companies each other's addresses, which they don't know from an
-   * earlier mail.
+   * Whether the mail would show people from different companies each other's addresses. That is no problem if all of
+   * them are already in the mail that it answers.
    */
   async isShared(mail: OutgoingMail): Promise<boolean> {
     const visible = normalized(mail.visible ?? []);

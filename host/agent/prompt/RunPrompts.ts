@@ -39,7 +39,7 @@ export interface RunPromptsOptions {
 const SKILL_DETAIL_LIMIT = 40;
 const MOST_PROJECTS = 20;
 
-/** Writes what the host adds to the system prompt of the agent runtime, and to the user's message. */
+/** Writes what the host adds to the agent runtime's system prompt, and to the user's message. */
 export class RunPrompts {
   readonly #edition: ProductEditionPolicy;
   readonly #todos: ConversationTodoService;

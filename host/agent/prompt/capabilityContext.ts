@@ -11,7 +11,7 @@ export function executionCanBrowseSkillCatalog(execution: ConversationExecutionS
   return execution.kind === "general" || execution.expert.skills.length > 0;
 }
 
-/** Describes what the session can do, so that the assistant need not guess. */
+/** What the session can do, so that the assistant need not guess. */
 export function buildCapabilityContext(
   { provider, model, agents = [], skillCatalog = [] }: BackendChatRequest,
   execution: ConversationExecutionStrategy,

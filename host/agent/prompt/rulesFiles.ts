@@ -9,7 +9,7 @@ const everyName = new Set(
   [...HOME_CONTEXT_FILENAMES, ...TAVO_FALLBACK_CONTEXT_FILENAMES].map((name) => name.toLowerCase()),
 );
 
-/** Whether the agent would take a file of this name for the user's rules, on any operating system. */
+/** Whether the agent would take a file of this name for the user's rules, on any system. */
 export function isRulesFile(name: string): boolean {
   // Windows ignores dots and blanks at the end of a name.
   return everyName.has(name.replace(/[. ]+$/, "").toLowerCase());

@@ -72,7 +72,7 @@ interface PreparedRun {
   context: BackendToolContext;
   bundled: ToolBundle;
   session: AgentSession;
-  /** Reports to the page what happens in the session. */
+  /** Tells the page what happens in the session. */
   bridge: RuntimeSessionEventBridge;
   undoneCalls: UndoneCalls;
 }
@@ -130,7 +130,7 @@ export class BackendChatRunner {
     }
   }
 
-  /** Collects the tools, the model and the instructions, and opens the conversation's session with them. */
+  /** Gathers tools, model and instructions, and opens the conversation's session with them. */
   async #prepare(
     context: BackendToolContext,
     signal: AbortSignal,

@@ -30,9 +30,9 @@ function forgetRemovedTurns(
 ): void {
   const turns = session.turns();
   const ids = new Set(stored.map(({ id }) => id));
-  // The page stores a new message before it asks for the answer. If the message replaces another one, that one is still
-  // stored at this time. If neither is found, the conversation is not stored at all, and nothing tells which messages
-  // still exist.
+  // The page stores a new message before it asks for the answer. If it replaces another message, that one is still
+  // stored at this time. If the expected message is missing, the conversation is not stored at all, and nothing tells
+  // which messages still exist.
   const [storedId = userMessageId] = replacedMessageIds;
   const hasJournal = ids.has(storedId);
   // Also forget the turn of `userMessageId`: if that message is being answered again, the session still has its earlier
@@ -66,7 +66,7 @@ async function seedUnknownTurns(
   const isNew = session.messages.length === 0 && history.length > 1;
   const missing = isNew ? history : unheardIn(stored, new Set(session.turns()));
   const known = [userMessageId, ...replacedMessageIds];
-  // One after another, because the photos of a long conversation would not fit into memory together.
+  // One after another: the photos of a long conversation would not fit into memory together.
   for (const entry of missing.filter(({ id }) => !known.includes(id))) {
     const messages = backendHistoryToRuntimeMessages([await readImages(entry)], "", session.model);
     if (entry.role === "user") session.beginTurn(entry.id);

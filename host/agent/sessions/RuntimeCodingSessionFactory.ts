@@ -4,7 +4,7 @@ import { createSession, type SessionOptions } from "../../../runtime/sessions/cr
 import { RecentSessions } from "../../../runtime/sessions/RecentSessions.ts";
 import { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 
-/** Where a session is stored. */
+/** Where a session is kept. */
 type SessionPlace =
   | { persistence: "in-memory" }
   /** Continues the session in this file. */

@@ -13,7 +13,7 @@ export function unsentMailCard(
 ): ToolNoticeCard | undefined {
   const mails = sends.filter(({ isOfTask }) => !isOfTask);
   const named = mails.flatMap((mail) => mail.recipients).join("\n");
-  // Anything with an "@" counts, even if it is no valid address. Plain names are left out, because the model will
+  // The mail addresses among the recipients, even invalid ones. Plain names are left out, because the model will
   // replace them by addresses when it tries again.
   const recipients = named.match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? [];
   if (recipients.length === 0) return undefined;

@@ -16,9 +16,7 @@ export class ConversationIndexService {
   readonly #copies: DatedCopies;
   readonly #writes = new SerialQueue();
   #entries: Promise<Entries> | undefined;
-  /**
-   * The file on the disk is damaged, and no copy of it has been kept yet. That happens before it is first written over.
-   */
+  /** The file on the disk is damaged. A copy of it must be kept before it is written over. */
   #isDamaged = false;
   #hasUnsaved = false;
 
@@ -62,7 +60,7 @@ export class ConversationIndexService {
     return workspaceOf((await this.#load()).get(conversationId)) ?? null;
   }
 
-  /** The working folders of all conversations. */
+  /** The workspaces of all conversations. */
   async workspacePaths(): Promise<string[]> {
     return [...(await this.#load()).values()].flatMap((entry) => workspaceOf(entry) ?? []);
   }

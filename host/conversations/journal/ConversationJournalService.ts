@@ -26,7 +26,7 @@ export interface JournalServices {
   workspaces: ScratchWorkspaceReclaimer;
   /** While a conversation has a run, its journal stays in memory and is only compacted when it has grown very large. */
   isConversationRunning: (conversationId: string) => boolean;
-  /** Ends the programs that still work in the folder of a conversation, before that is deleted. */
+  /** Ends whatever still works in the folder of a conversation that is about to be deleted. */
   endConversation?: (conversationId: string) => Promise<void>;
 }
 
@@ -79,7 +79,7 @@ export class ConversationJournalService {
     this.#limits = { ...defaultLimits, ...limits };
   }
 
-  /** Commits that come while another one is being written wait, and are then written together. */
+  /** Commits that come while another one is being written wait, and then go to the disk together. */
   async commit(conversationId: string, events: ConversationJournalEvent[]): Promise<CommitResult> {
     this.#services.folders.of(conversationId);
     if (events.length > MOST_IN_REQUEST.events) {

@@ -59,7 +59,7 @@ export async function readJournal(folder: string): Promise<JournalContents> {
     if (value === undefined) {
       if (!isEnded || isBlankOrCutShort(line)) continue;
       contents.unreadableLines++;
-      // The first line may be a snapshot with all earlier messages. If it is damaged in one place, save the messages
+      // The first line may be a snapshot with all earlier messages. If it is damaged in one place, recover the messages
       // around that place.
       if (isFirst) for (const message of wholeMessages(line.toString())) contents.messages.upsert(message);
       continue;

@@ -35,8 +35,8 @@ export class ConversationOutputSnapshotService {
   }
 
   /**
-   * Deletes unfinished copies that are left from before the program was last ended. Only the process that makes the
-   * copies may call this.
+   * Deletes copies that were left unfinished when the program last ended. Only the process that makes the copies may
+   * call this.
    */
   sweep(): void {
     this.#swept = rm(this.#folders.unfinishedCopies, { recursive: true, force: true }).catch(() => {});

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 
-/** The folder, within a conversation's outputs, for pictures that tools have returned. */
+/** The folder, among a conversation's outputs, of the pictures that tools have returned. */
 export const TOOL_PICTURES = "pictures";
 
 /** Replaces a leading "~" by the user's home folder. */

@@ -69,7 +69,7 @@ export function outputRoutes({ resolver, snapshots, attachments }: OutputService
   };
 }
 
-/** Checks only that it is an array. The services check the items. */
+/** Only checks that the value is an array. The services check its items. */
 function list<Item>(value: unknown, name: string): Item[] {
   if (!Array.isArray(value)) throw new ApiFailure("INVALID_PARAMS", `${name} must be an array`);
   return value;

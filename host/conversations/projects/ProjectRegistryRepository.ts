@@ -53,7 +53,7 @@ export class ProjectRegistryRepository {
     });
   }
 
-  /** Changes the given properties of one project. */
+  /** Changes the given members of one project. */
   edit(id: string, members: Record<string, unknown>): Promise<void> {
     return this.#update((projects) => {
       const project = projects.find((each) => each.id === id);

@@ -14,7 +14,7 @@ import {
 
 const marks = { pending: "[ ]", in_progress: "[>]", completed: "[x]" };
 
-/** Each conversation's todo list: the steps in which the agent does its task. */
+/** Each conversation's todo list: the steps that the agent works through. */
 export class ConversationTodoService {
   readonly #repository: ConversationTodoRepository;
 

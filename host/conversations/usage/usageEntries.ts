@@ -9,7 +9,7 @@ export interface TokenCounts {
   cacheWrite: number;
 }
 
-/** An entry of an agent session that has used tokens. */
+/** An entry of an agent session that used tokens. */
 export interface UsageEntry {
   id: string | undefined;
   kind: "answer" | "toolResult" | "summary";

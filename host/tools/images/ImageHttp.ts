@@ -8,7 +8,10 @@ export type Json = Record<string, unknown>;
 
 export const TOO_LARGE = "生成图片超过 25MB 限制";
 
-/** The limit for an answer, for each picture: the largest one in Base64, with some room for the text around it. */
+/**
+ * The largest accepted answer for each picture that was asked for: the largest picture in Base64, with some room for
+ * the text around it.
+ */
 const ANSWER_BYTES_PER_PICTURE = MAX_IMAGE_SIZE * 1.5;
 
 interface Post {

@@ -1,4 +1,4 @@
-// The module "tavo/slides" for the agent's own scripts: import { copySlides, photo } from "tavo/slides".
+// For the agent's own scripts: import { copySlides, photo } from "tavo/slides".
 import { readFile } from "node:fs/promises";
 import { Automizer, type ISlide } from "pptx-automizer";
 import { TEXT_PLACEHOLDER } from "../../../../shared/slidePlaceholders.ts";

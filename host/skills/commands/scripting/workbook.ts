@@ -1,4 +1,4 @@
-// The module "tavo/workbook" for the agent's own scripts: import { excelize, newBook, openBook } from "tavo/workbook".
+// For the agent's own scripts: import { excelize, newBook, openBook } from "tavo/workbook".
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { ZipBuffer } from "node:zlib";

@@ -158,7 +158,8 @@ export function changePart(
     const rest = line ? "" : content.replace(anyText, "…");
     for (const [text] of texts) {
       const timesIn = (all: string) => all.split(typed(text)).length;
-      // "Lumo" also counts as found if it only stands within "Lumo GmbH", and that is replaced as a whole.
+      // A text also counts as found if it only stands within a longer one that is replaced, such as "Lumo" within "Lumo
+      // GmbH".
       if (timesIn(rest) < timesIn(content)) missing.delete(text);
       for (const [longer] of rest.matchAll(longerThan(typed(text)))) kept.add(longer);
     }

@@ -3,12 +3,21 @@ import { type MailMessageKey, mailKey } from "../../shared/mail.ts";
 import type { AnsweredMessage } from "./imap/ImapMailGateway.ts";
 import type { MailingAgent } from "./outbox/MailingAgent.ts";
 
-/** Which mails somebody else has answered while an agent was at them: a colleague, or the user with another program. */
+/**
+ * Notices when a mail that an agent works on has been answered in the meantime, by a colleague or by the user in
+ * another program.
+ */
 export class AnsweredMarks {
-  /** By chat and mail that the chat has seen without an answer: when the user has heard of one. Infinity until then. */
+  /**
+   * The mails that a conversation saw unanswered, by conversation and mail. The value is the time at which the user
+   * learned of an answer, or Infinity as long as he knows of none.
+   */
   readonly #heardAt = new Map<string, number>();
 
-  /** The agent has read these. What it knows to be answered, it answers because it is to. */
+  /**
+   * Called with the mails that the agent has read. If it has seen that a mail is answered, it may answer it again,
+   * because it then does so on purpose.
+   */
   see(conversationId: string, mails: readonly (MailMessageKey & { answered?: boolean })[]): void {
     for (const mail of mails) {
       const key = conversationId + mailKey(mail);
@@ -18,8 +27,8 @@ export class AnsweredMarks {
   }
 
   /**
-   * Refuses a second answer, unless the agent knew of the first one, or the user when he gave the order. Without an agent
-   * he sends it himself.
+   * Throws if the mail has already been answered, and neither the agent knew that nor the user when he gave the order.
+   * Without `agent` the user sends the answer himself, which is always allowed.
    */
   admit({ message, isAnswered }: AnsweredMessage, agent?: MailingAgent): void {
     const { conversationId, orderedAt } = agent ?? { conversationId: "", orderedAt: Date.now() };
@@ -30,7 +39,8 @@ export class AnsweredMarks {
       throw new Failure("mail.answeredElsewhere");
     }
     this.#heardAt.delete(conversationId + mail);
-    // What he has answered in one place he may go on with in another.
+    // The user knows of this answer. So if he later gives an order in another conversation, that may answer the mail
+    // again.
     const others = orderedAt ? [...this.#heardAt.keys()].filter((key) => key.endsWith(mail)) : [];
     for (const key of others) this.#heardAt.set(key, Date.now());
   }

@@ -40,7 +40,7 @@ const FIND = `
 
 const FIND_RECIPIENTS = "SELECT DISTINCT recipient FROM mail_delivery_journal WHERE state != 'smtp_rejected'";
 
-/** What came of a send whose caller would repeat it under the same key. */
+/** The result of a send that has a key. A caller that repeats the send with the same key gets this result. */
 export interface KeyedSend {
   at: number;
   result: MailSendResult;
@@ -53,8 +53,8 @@ export interface CloudDelivery {
 }
 
 /**
- * What was sent to whom, a row for each recipient. It never fails: a mail that has left must not be reported as
- * failed, or it is sent again.
+ * Records what was sent to whom, with a row for each recipient. It never throws: otherwise a mail that has left would
+ * be reported as failed, and sent again.
  */
 export class MailDeliveryJournal {
   #database: DatabaseSync | undefined;
@@ -65,7 +65,7 @@ export class MailDeliveryJournal {
       mkdirSync(dataDirectory, { recursive: true });
       this.#database = openJournal(path) ?? openAnew(path);
     } catch {
-      // Without a journal mail still leaves.
+      // If the journal cannot be opened, mails are sent without it.
     }
   }
 
@@ -102,7 +102,7 @@ export class MailDeliveryJournal {
     ]);
   }
 
-  /** Newest first. */
+  /** The mails to this recipient, the newest first. */
   findByRecipient(recipient: string, limit?: number): MailDeliveryRecord[] {
     try {
       const rows =
@@ -118,7 +118,7 @@ export class MailDeliveryJournal {
     }
   }
 
-  /** All to whom a mail has left. */
+  /** Everybody to whom a mail has been sent. */
   recipients(): Set<string> {
     try {
       const rows = this.#database?.prepare(FIND_RECIPIENTS).all() ?? [];
@@ -128,7 +128,7 @@ export class MailDeliveryJournal {
     }
   }
 
-  /** The sends since that time, by their keys. Older ones are deleted. */
+  /** The sends with a key since that time. Older ones are deleted. */
   keyedSends(since: number): [string, KeyedSend][] {
     try {
       this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE at < ?").run(since);
@@ -148,7 +148,7 @@ export class MailDeliveryJournal {
         ?.prepare("INSERT OR REPLACE INTO mail_keyed_sends VALUES (?, ?, ?)")
         .run(key, at, JSON.stringify(result));
     } catch {
-      // As long as the program runs, it knows by itself.
+      // `CompletedSends` still knows of this send until the program ends.
     }
   }
 
@@ -156,7 +156,8 @@ export class MailDeliveryJournal {
     try {
       this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE key = ?").run(key);
     } catch {
-      // Then the next try is taken for a second mail, which the user can still send with other words.
+      // After a restart, another try would then count as a repetition and not be sent. The user can still send the mail
+      // with other words.
     }
   }
 
@@ -165,7 +166,7 @@ export class MailDeliveryJournal {
     this.#database = undefined;
   }
 
-  /** All of them or none. */
+  /** Writes all records or, after an error, none. */
   #write(records: Omit<MailDeliveryRecord, "sentAt">[]): void {
     const database = this.#database;
     if (!database) return;
@@ -190,7 +191,7 @@ export class MailDeliveryJournal {
   }
 }
 
-/** Nothing for a damaged file. */
+/** Returns undefined if the file is damaged. */
 function openJournal(path: string): DatabaseSync | undefined {
   const database = new DatabaseSync(path);
   try {

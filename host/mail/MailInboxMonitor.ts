@@ -12,19 +12,25 @@ import type { MailService } from "./MailService.ts";
 import type { PublishEvent } from "./PublishEvent.ts";
 
 const POLL_INTERVAL_MS = 180_000;
-/** A company's server locks whoever keeps giving a wrong password. */
+/**
+ * How long an account is left alone after its login was refused. Some companies' servers lock an account after several
+ * wrong passwords.
+ */
 const REFUSED_LOGIN_REST_MS = 15 * 60_000;
 
 export interface MailNotifications {
   send(notice: { title: string; body: string; onlyWhenMinimized: true }): unknown;
 }
 
-/** Looks into every inbox now and then, and tells of new mail while the window is out of sight. */
+/** Checks all inboxes every few minutes. While the window is minimized, it shows a notification for new mail. */
 export class MailInboxMonitor {
   readonly #service: MailService;
   readonly #notifications: MailNotifications;
   readonly #publish: PublishEvent;
-  /** By account, from its last successful check: the unread UIDs, the lowest one that it saw, and their numbering. */
+  /**
+   * What the last successful check of each account found: the UIDs of unread mails, the lowest UID in the list, and the
+   * `uidValidity` to which these UIDs belong.
+   */
   readonly #knownUnread = new Map<string, { uids: Set<number>; oldest: number; uidValidity?: number }>();
   #timer: NodeJS.Timeout | undefined;
   #polling = false;
@@ -46,7 +52,7 @@ export class MailInboxMonitor {
     this.#timer = undefined;
   }
 
-  /** Never fails: the next poll tries again. */
+  /** Never rejects, since the next poll tries again anyway. */
   async poll(): Promise<void> {
     if (this.#polling) return;
     this.#polling = true;
@@ -58,7 +64,7 @@ export class MailInboxMonitor {
         .filter(({ id }) => !accounts.wasLoginRefused(id, REFUSED_LOGIN_REST_MS));
       await Promise.allSettled(usable.map((account) => this.#check(account)));
     } catch {
-      // The file of the accounts cannot be read; the Mail page says so.
+      // The file with the accounts cannot be read. The Mail page shows that error.
     } finally {
       this.#polling = false;
     }
@@ -72,7 +78,8 @@ export class MailInboxMonitor {
     const known = this.#knownUnread.get(id);
     const uids = new Set(unread.map(({ uid }) => uid));
     this.#knownUnread.set(id, { uids, oldest: items.at(-1)?.uid ?? 0, uidValidity: items[0]?.uidValidity });
-    // Old mail moves up into the page when some above it is deleted, and gets other UIDs when a server numbers anew.
+    // An unknown UID alone doesn't mean new mail. Old mails move up into the list when newer ones are deleted, and all
+    // get new UIDs when the server renumbers the folder.
     const isNew = ({ uid, uidValidity }: MailMessageSummary) =>
       known &&
       (known.uidValidity ?? uidValidity) === uidValidity &&

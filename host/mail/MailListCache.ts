@@ -12,12 +12,15 @@ interface Entry {
   items: MailMessageSummary[];
 }
 
-/** What every key of an account, or of one of its mailboxes, begins with. */
+/** How every cache key of an account, or of one of its mailboxes, begins. */
 export function keyPrefix(accountId: string, mailbox?: string): string {
   return mailbox ? `${accountId}:${mailbox}:` : `${accountId}:`;
 }
 
-/** The last answer to each list request, also on disk: a list can be shown at once, even right after a start. */
+/**
+ * Keeps the last answer to each request for a list, also on disk. So the page can show a list at once, even right after
+ * a start.
+ */
 export class MailListCache {
   readonly #entries: Map<string, Entry>;
   readonly #file: SynchronousAtomicJsonFileWriter;
@@ -45,7 +48,7 @@ export class MailListCache {
     this.#scheduleSave();
   }
 
-  /** Writes now what waits to be written. */
+  /** Writes the file now if a change still waits to be written. */
   flush(): void {
     if (!this.#saveTimer) return;
     clearTimeout(this.#saveTimer);
@@ -53,7 +56,7 @@ export class MailListCache {
     try {
       this.#file.write({ version: 1, entries: Object.fromEntries(this.#entries) });
     } catch {
-      // The server has it all; the next change tries again.
+      // Nothing is lost, because the server has all mails. The next change tries to write the file again.
     }
   }
 

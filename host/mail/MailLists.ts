@@ -3,11 +3,14 @@ import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
 
-/** The lists of mails that pages show: at once from the cache, where it has them. */
+/** The lists of mails that the pages show. They come from the cache if possible, so that they appear at once. */
 export class MailLists {
   readonly #imap: ImapMailGateway;
   readonly #cache: MailListCache;
-  /** By cache key: however many ask for a list, the server is asked once. */
+  /**
+   * The requests to the server that are under way, by cache key. If several callers want the same list, they share one
+   * request.
+   */
   readonly #refreshing = new Map<string, Promise<MailMessageSummary[]>>();
 
   constructor(imap: ImapMailGateway, cache: MailListCache) {
@@ -15,14 +18,15 @@ export class MailLists {
     this.#cache = cache;
   }
 
-  /** Waits for the server only when forced, or when the cache has nothing. */
+  /** Waits for the server only if `force` is set or the cache has no list. */
   async read(
     login: MailLogin,
     mailbox: string,
     input: MailSearchInput,
     force: boolean,
   ): Promise<MailListResult> {
-    // A further page counts from the newest message: an old one would leave out what has moved down since.
+    // Further pages are not cached. They count from the newest mail, so an old page would miss the mails that have
+    // moved down since.
     if (input.offset) return { items: (await this.#imap.search(login, input)).items, stale: false };
     const key = cacheKey(login.account.id, mailbox, input);
     const cached = force ? undefined : this.#cache.get(key);
@@ -31,7 +35,10 @@ export class MailLists {
     return { items: cached.items, stale: !cached.fresh };
   }
 
-  /** Also those under way: they were asked for before the change, and would bring the old state back. */
+  /**
+   * Also forgets the requests that are under way. They began before the change, and would put the old state into the
+   * cache.
+   */
   forget(accountId: string, mailbox?: string): void {
     this.#cache.invalidate(accountId, mailbox);
     const prefix = keyPrefix(accountId, mailbox);

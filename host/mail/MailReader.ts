@@ -5,7 +5,7 @@ import type { MailLogin } from "./accounts/MailLogin.ts";
 import { type FoundMails, type ImapMailGateway, isUid, type NumberedFolder } from "./imap/ImapMailGateway.ts";
 import type { MailLists } from "./MailLists.ts";
 
-/** What is in the user's mailboxes. */
+/** Reads and changes the mails in the user's mailboxes. */
 export class MailReader {
   readonly #accounts: MailAccounts;
   readonly #imap: ImapMailGateway;
@@ -25,7 +25,7 @@ export class MailReader {
     return (await this.#imap.sentMailbox(this.#accounts.openFolder({ accountId }).login)) ?? null;
   }
 
-  /** Always asks the server. */
+  /** Always asks the server, never the cache. */
   async search(input: MailSearchInput): Promise<FoundMails> {
     return this.#imap.search(this.#accounts.openFolder(input).login, input);
   }

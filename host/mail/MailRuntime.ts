@@ -4,7 +4,10 @@ import { log } from "../log.ts";
 import type { MailServiceContext, RunningMail } from "./createMailService.ts";
 import type { MailService } from "./MailService.ts";
 
-/** Holds the one mail service and its inbox monitor. Who has no mailbox never loads either. */
+/**
+ * Holds the only mail service and its inbox monitor. Both are loaded when first needed, so never for a user without a
+ * mailbox.
+ */
 export class MailRuntime {
   readonly #context: MailServiceContext;
   readonly #accountFile: string;

@@ -6,11 +6,11 @@ import type { MailSender } from "./MailSender.ts";
 import type { Outbox } from "./outbox/Outbox.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
 
-/** The one way to the user's own mailboxes. What its parts throw can be shown to the user as it is. */
+/** The user's own mailboxes, for the rest of the host. Every error thrown here can be shown to the user as it is. */
 export interface MailService {
   accounts: MailAccounts;
   reader: MailReader;
-  /** Whoever sends a mail gives it to this. */
+  /** All mails must be sent through this. */
   outbox: Outbox;
   sender: MailSender;
   preferences: JsonMailPreferencesRepository;

@@ -1,2 +1,2 @@
-/** Tells the pages. */
+/** Sends an event to all pages. */
 export type PublishEvent = (event: string, data: unknown) => void;

@@ -9,31 +9,33 @@ import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
 import { type ComposedMail, sourceOf } from "./smtp/composeMail.ts";
 
-/** These always keep a copy of what is sent over SMTP, however long it takes them. */
+/** The servers that always put a copy of a mail sent over SMTP into the sent folder, even if it takes them a while. */
 const KEEPS_COPIES = /(^|\.)(gmail|googlemail|office365|outlook)\.(com|cn)$/i;
 
-/** Other servers put a copy there themselves only if the user has set them to. They get so long for it. */
+/**
+ * Other servers make a copy only if the user has set them to. They get this long before the program makes one itself.
+ */
 const SERVERS_TURN_MS = 10_000;
 
-/** A copy that an earlier run of the program still owed is given up after so long. */
+/** A copy that an earlier session could not make is given up after this time. */
 const OLDEST_OWED_MS = 7 * 24 * 3_600_000;
 
-/** Among so many of the newest mails in the sent folder a copy is looked for. */
+/** How many of the newest mails in the sent folder are compared, to see whether a copy is already there. */
 const NEWEST_SENT = { inThisRun: 100, sinceAnEarlierRun: 1000 };
 
 interface SentCopiesContext {
   imap: ImapMailGateway;
-  /** For the copies that the servers do not have yet. */
+  /** Holds the copies that still have to be put into the servers' sent folders. */
   folder: string;
-  /** Asked just before the copy is made: the account may have changed since the mail left. */
+  /** Called just before the copy is made, because the account may have changed since the mail was sent. */
   findLogin: (accountId: string) => MailLogin;
   onKept: (accountId: string, mailbox: string) => void;
 }
 
-/** A copy in the sent folder is recognised by these. */
+/** The headers by which a copy in the sent folder is recognised. */
 type MailHead = Pick<ComposedMail, "messageId" | "date" | "subject" | "to">;
 
-/** The first line of a copy's file. The message follows. */
+/** The first line of the file in which a copy waits. The message itself follows. */
 interface OwedCopy {
   accountId: string;
   head: MailHead;
@@ -41,8 +43,8 @@ interface OwedCopy {
 }
 
 /**
- * Puts what has been sent into the server's sent folder, where the user's phone and his colleagues look for it. The mail
- * has left, so nothing waits for this, and it never fails.
+ * Puts sent mails into the server's sent folder, where the user's phone and his colleagues look for them. The mail
+ * itself has already left. So nobody waits for the copy, and a failure is only logged.
  */
 export class SentCopies {
   readonly #the: SentCopiesContext;
@@ -65,7 +67,7 @@ export class SentCopies {
         await makeFolder(this.#the.folder);
         await replaceFile(file, Buffer.concat([Buffer.from(`${JSON.stringify(owed)}\n`), source]), 0o600);
       } catch {
-        // On a full disk, say: the copy then has one try, from memory.
+        // The disk may be full. Without a file, the copy is tried only once, from memory.
         unwritten = source;
       }
       void this.#put(owed, file, NEWEST_SENT.inThisRun, unwritten);
@@ -74,7 +76,7 @@ export class SentCopies {
     }
   }
 
-  /** Makes the copies that an earlier run of the program still owed. */
+  /** Makes the copies that an earlier session of the program still owed. */
   async keepOwed(): Promise<void> {
     for (const name of await readdir(this.#the.folder).catch(() => [])) {
       const file = join(this.#the.folder, name);
@@ -93,8 +95,8 @@ export class SentCopies {
   }
 
   /**
-   * The file goes before the server gets the message: after a failure from then on nobody knows whether it has the copy,
-   * and it must not get a second one.
+   * Deletes the file just before the server gets the message. If the upload then fails, nobody knows whether the server
+   * has stored it, and the folder must not get a second copy.
    */
   async #put(
     { accountId, head, size }: OwedCopy,
@@ -132,7 +134,10 @@ async function readOwed(file: string): Promise<OwedCopy> {
   return owed;
 }
 
-/** Some servers give each mail an id of their own. The rest of its head stays as it was. */
+/**
+ * Whether a mail in the sent folder is the copy of this one. Some servers change the message id, so date, subject and
+ * first recipient are compared, too.
+ */
 function isCopyOf(mail: MailHead) {
   const secondOf = (time: unknown) => Math.floor(Number(new Date(time as Date)) / 1000);
   return ({ messageId, date, subject, to }: MessageEnvelopeObject) =>

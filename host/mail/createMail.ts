@@ -21,16 +21,16 @@ interface MailContext extends MailServiceContext {
   window: AppWindow | undefined;
   guardedFiles: GuardedFiles;
   folders: ConversationFolders;
-  /** The cloud mail service, where this installation has one. */
+  /** The address of the cloud mail service, if this installation has one. */
   jovAddress: string | undefined;
   fetch: typeof fetch;
 }
 
 export interface Mail extends HostDomain {
   toolProviders: BackendToolProviderEntry[];
-  /** The one way out for mail. */
+  /** All mails of the program are sent through this. */
   send(order: MailOrder): Promise<MailOutcome>;
-  /** What the agent's questions about mails go by. */
+  /** What the program looks up before it asks the user about a mail of the agent. */
   mailboxes: Mailboxes;
 }
 
@@ -44,15 +44,15 @@ export function createMail(context: MailContext): Mail {
     routes(api) {
       guardedFiles.add("mailboxes", join(dataDirectory, "mail-accounts.json"), hasAccounts);
       guardedFiles.add("signature", join(dataDirectory, "mail-preferences.json"), isRecord);
-      // Only a host that serves the API has mailboxes: a second process beside it would write the same files, and
-      // tell of each mail again.
+      // Only a host that serves the API opens the mailboxes. A second host process would write the same files, and
+      // notify the user of each new mail once more.
       runtime.initialize();
       registerMailRoutes(api, runtime);
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
     },
     send: async (order) => (await runtime.get()).outbox.send(order),
     mailboxes: {
-      // Of those for which the user has entered a code: the agent can add others.
+      // Only the addresses for which the user has entered a credential, because the agent can add other accounts.
       async ownAddresses() {
         const { accounts } = await runtime.get();
         return accounts
@@ -68,10 +68,11 @@ export function createMail(context: MailContext): Mail {
       },
       async wordsOf({ text, html }) {
         const { wellFormed } = await import("./outbox/wellFormed.ts");
-        // Where there is HTML, mail programs show it in place of the text.
+        // If a mail has HTML, mail programs show that instead of the text.
         const bodies = html ? { html } : { text };
         const { text: words = "" } = await wellFormed({ to: [], subject: "", ...bodies });
-        // Without it, the user would have the agent sign a mail that is signed as it leaves.
+        // Shows the signature that is added when the mail leaves. Without it, the user would tell the agent to sign the
+        // mail.
         return appendTextSignature(words, (await runtime.get()).preferences.get().signature);
       },
     },
@@ -92,13 +93,16 @@ export function createMail(context: MailContext): Mail {
           }),
       },
     ],
-    /** Mail libraries and a first look into every inbox would hold up the window's first screen. */
+    /**
+     * Waits until the window has shown its first screen. Loading the mail libraries and checking all inboxes would
+     * delay it.
+     */
     async start() {
       try {
         if (window) await firstScreenAtRest(window, stopping.signal);
         runtime.watchInboxes();
       } catch {
-        // The program ends.
+        // The program ended while it was waiting for the window.
       }
     },
     stop() {

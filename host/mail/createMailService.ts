@@ -32,7 +32,7 @@ export interface MailServiceContext {
 
 export interface RunningMail {
   service: MailService;
-  /** Not started yet. */
+  /** Returned without having been started. */
   monitor: MailInboxMonitor;
 }
 

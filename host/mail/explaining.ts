@@ -4,22 +4,22 @@ import { messageOf } from "../api/ApiFailure.ts";
 const DNS_CODES = /^(ENOTFOUND|EAI_AGAIN|EDNS)$/;
 const NETWORK_CODES = /TIMEOUT$|^(ETIMEDOUT|ESOCKET|ECONN(RESET|REFUSED|ABORTED)|E(HOST|NET)UNREACH)$/;
 
-/** A server that has no time, or too many connections: it has not looked at the password. */
+/** The server is busy or has too many connections. It has not even looked at the password. */
 const BUSY_CODES = /^(UNAVAILABLE|INUSE|LIMIT|SERVERBUG)$/;
 const LOST_CODES = /^(NoConnection|EConnectionClosed)$/;
 
-/** What Node and the two mail clients add to their errors. */
+/** The properties that Node and the two mail libraries add to their errors. */
 interface ClientFailure {
   code?: string;
-  /** Only what the server itself has said comes with one. */
+  /** Set only if the error is an answer of the server. */
   response?: unknown;
   authenticationFailed?: boolean;
   serverResponseCode?: string;
 }
 
 /**
- * Says what the user can do about a failed connection. The kind of the failure chooses, never the
- * server's words: "550 Invalid User" is about a recipient, not about the password.
+ * Replaces the error of a failed connection by one that tells the user what he can do. It is chosen by the kind of the
+ * error, never by the server's words: "550 Invalid User" is about a recipient, not about the password.
  */
 export function explaining<Result>(work: Promise<Result>): Promise<Result> {
   return work.catch((failure) => {
@@ -38,7 +38,7 @@ function explained(failure: unknown): Error {
   }: ClientFailure = Object(failure);
   const message = messageOf(failure);
   if (DNS_CODES.test(code)) return new Failure("mail.unknownHost", {}, { cause: failure });
-  // The SMTP client calls this a socket error, and keeps no more than its words.
+  // The SMTP library reports a bad certificate as a general socket error, so only the message tells.
   if (!response && /certificate|self.signed|unable to verify/i.test(message))
     return new Failure("mail.certificateUntrusted", {}, { cause: failure });
   if (NETWORK_CODES.test(code)) return new Failure("mail.unreachable", {}, { cause: failure });

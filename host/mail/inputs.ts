@@ -1,13 +1,13 @@
-// Pages and models may send anything in place of what a route or a tool names.
+// Reads the input of routes and tools. Pages and models may send any type of value.
 import { asText } from "../../shared/looseValues.ts";
 
-/** Nothing for 0 and for what does not read as a number. */
+/** Undefined for 0, and for whatever is not a number. */
 export function givenNumber(value: unknown): number | undefined {
   const number = Number(value);
   return Number.isFinite(number) && number !== 0 ? number : undefined;
 }
 
-/** Trimmed and without the blank ones; what is no list counts as an empty one. */
+/** The texts of a list, trimmed and without blank ones. Anything but a list counts as an empty one. */
 export function asTexts(value: unknown): string[] {
   return Array.isArray(value) ? value.map((item) => asText(item).trim()).filter(Boolean) : [];
 }

@@ -9,7 +9,7 @@ interface AccountFile {
   isDamaged?: boolean;
 }
 
-/** The file of the accounts. It is small and read anew for every call, so no change can overtake another. */
+/** The file with the mail accounts. It is small and read again for every call, so that no change can undo another. */
 export class JsonMailAccountRepository {
   readonly #path: string;
 
@@ -17,7 +17,7 @@ export class JsonMailAccountRepository {
     this.#path = path;
   }
 
-  /** In the order in which they were first saved. */
+  /** The accounts in the order in which they were first saved. */
   list(): MailAccount[] {
     return this.#read().accounts;
   }
@@ -49,7 +49,7 @@ export class JsonMailAccountRepository {
     this.#write({ ...this.#read(), migrationVersion });
   }
 
-  /** A file that cannot be read fails the call: taken for an empty one, it would be overwritten. */
+  /** Throws if the file exists but cannot be read. If it counted as empty, the next change would overwrite it. */
   #read(): AccountFile {
     const text = readTextSync(this.#path);
     if (text === undefined) return { accounts: [] };

@@ -8,15 +8,15 @@ export interface LegacyMailAccountCandidate extends LegacyMailAccount {
   credential: string;
 }
 
-/** The value of a key below one account's prefix; nothing for an empty one. */
+/** Gives the value of one account's key, or undefined if it is empty. The account's prefix is added to the key. */
 type Values = (key: string) => string | undefined;
 
 type Layout = (values: Values) => Partial<LegacyMailAccountCandidate>;
 
-/** Each layout of the files is known by one key, which every account of that layout has. */
+/** The files have two layouts. Each is recognised by a key that all accounts of that layout have. */
 const LAYOUTS: Record<string, Layout> = { PROVIDER: providerLayout, IMAP_HOST: serverLayout };
 
-/** Finds the accounts that older mail skills kept in plain environment files. It never changes those files. */
+/** Finds the mail accounts that older skills stored in plain environment files. It never changes those files. */
 export class LegacyMailConfigImporter {
   readonly #paths: string[];
 
@@ -26,7 +26,7 @@ export class LegacyMailConfigImporter {
     this.#paths = paths;
   }
 
-  /** Of several with one address, the first. */
+  /** If several accounts have the same address, only the first is returned. */
   discover(): LegacyMailAccountCandidate[] {
     const byAddress = new Map<string, LegacyMailAccountCandidate>();
     for (const candidate of this.#paths.filter(existsSync).flatMap(candidatesIn)) {
@@ -97,7 +97,8 @@ function serversOf(values: Values, hasPreset: boolean) {
   const server = (kind: string, securityKey: string, security: MailSecurity): Partial<MailServerSettings> => {
     const number = Number(values(`${kind}_PORT`));
     const port = Number.isFinite(number) && number > 0 ? number : undefined;
-    // The preset's port works only with the preset's security.
+    // If the file names neither port nor encryption, both come from the provider's preset, because they work only
+    // together.
     const isLeftToPreset = hasPreset && !port && !values(securityKey);
     return {
       host: values(`${kind}_HOST`),

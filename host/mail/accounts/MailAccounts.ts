@@ -32,14 +32,17 @@ interface Collaborators {
   lists: MailLists;
 }
 
-/** Without an account, the default one for receiving; without a mailbox, the account's default one. */
+/**
+ * A folder of an account. Without `accountId` it is in the default account for receiving, and without `mailbox` it is
+ * the account's default folder.
+ */
 export type MailFolder = Partial<Omit<MailMessageKey, "uid">>;
 
-/** Exactly one account holds each. */
+/** Each of these flags is set for exactly one account. */
 const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
 type DefaultFlag = (typeof DEFAULT_FLAGS)[number];
 
-/** The user's mailboxes: their settings, which of them serves a request, and what opens it. */
+/** The user's mail accounts: their settings, which of them serves a request, and the credential for it. */
 export class MailAccounts {
   readonly #the: Collaborators;
 
@@ -89,7 +92,10 @@ export class MailAccounts {
     }
   }
 
-  /** Also for a disabled account. A failed test is an answer, and the account's status from then on. */
+  /**
+   * Tests an account, even a disabled one. A failed test is returned, not thrown, and also stored as the account's
+   * status.
+   */
   async testAccount(id: string, protocol: MailProtocol = "both"): Promise<MailTestResult> {
     const { repository } = this.#the;
     const login = this.#requireCredential(this.#requireAccount(id));
@@ -99,7 +105,7 @@ export class MailAccounts {
     ]);
     const failures = [imap, smtp].flatMap((test) => (test && !test.ok ? test : []));
     const ok = failures.length === 0;
-    // The user may have changed or deleted the account while the servers took their time.
+    // Read again, because the user may have changed or deleted the account while the servers were answering.
     const account = repository.get(id);
     if (account) {
       const now = Date.now();
@@ -109,13 +115,13 @@ export class MailAccounts {
     return { ok, imap, smtp };
   }
 
-  /** Whether the last login was refused, and that within so many milliseconds. */
+  /** Whether the last login was refused, less than `within` milliseconds ago. */
   wasLoginRefused(accountId: string, within: number): boolean {
     const refused = this.#the.imap.refusedLogin(accountId);
     return refused !== undefined && Date.now() - refused.at < within;
   }
 
-  /** The default account where none is named. */
+  /** The login for this account or, without an id, for the default one. */
   loginFor(id: string | undefined, flag: DefaultFlag): MailLogin {
     const account = id ? this.#requireAccount(id) : this.#defaultAccount(flag);
     if (!account.enabled) throw new Failure("mail.accountOff", { name: account.name });
@@ -127,7 +133,7 @@ export class MailAccounts {
     return { login, mailbox: mailbox || login.account.imap.defaultMailbox, uidValidity };
   }
 
-  /** What accounts of older mail skills there are, without their credentials. */
+  /** The accounts that older mail skills have left on this computer, without their credentials. */
   migrationStatus(): MailMigration {
     const found = this.#the.legacy.discover();
     return {
@@ -140,7 +146,7 @@ export class MailAccounts {
     };
   }
 
-  /** An account with the same address is brought up to date. */
+  /** Saves the accounts of older mail skills. If there already is an account with the same address, it is updated. */
   importLegacyAccounts(): MailAccountView[] {
     const { repository, legacy } = this.#the;
     const imported = legacy.discover().map((candidate) => {
@@ -153,13 +159,16 @@ export class MailAccounts {
     return imported;
   }
 
-  /** The open connection and the known lists belong to the old settings. */
+  /** Ends the open connection and forgets the cached lists, since both belong to the old settings. */
   #forgetServers(id: string): void {
     this.#the.imap.disconnect(id);
     this.#the.lists.forget(id);
   }
 
-  /** Of two accounts for one mailbox each mail would stand there twice. One that never got its code is taken up again. */
+  /**
+   * The id for a new account. With two accounts for one mailbox, every mail would be listed twice, so a second one is
+   * refused. But if the first still lacks its credential, the new settings replace it.
+   */
   #idOfNew(input: Untrusted<MailAccountInput>): string {
     const { repository, credentials, providers } = this.#the;
     const loginOf = ({ imap }: MailAccount) => `${imap.username}@${imap.host}`.toLowerCase();
@@ -169,7 +178,10 @@ export class MailAccounts {
     return known?.id ?? randomUUID();
   }
 
-  /** A password that has expired since the last test, or is for other servers, makes its result untrue. */
+  /**
+   * Shows an error if the credential can no longer be used, for example because it has expired or belongs to other
+   * servers. The stored result of the last test would then be wrong.
+   */
   #view(account: MailAccount): MailAccountView {
     const { credentials, imap } = this.#the;
     const failure = credentials.refusal(account) ?? imap.refusedLogin(account.id)?.failure;
@@ -180,7 +192,7 @@ export class MailAccounts {
     };
   }
 
-  /** An account that never got its code holds up nobody who has another one. */
+  /** The default account. One that still lacks its credential is chosen only if there is no other. */
   #defaultAccount(flag: DefaultFlag): MailAccount {
     const { repository, credentials } = this.#the;
     const enabled = repository.list().filter((account) => account.enabled);
@@ -203,7 +215,10 @@ export class MailAccounts {
     throw credentials.refusal(account) ?? new Failure("mail.credentialMissing", { name: account.name });
   }
 
-  /** A flag that the account takes leaves the others; one that nobody holds goes to another account. */
+  /**
+   * Keeps each default flag set for exactly one account. If this account gets it, the others lose it. If no account has
+   * it, another one gets it.
+   */
   #normalizeDefaults(account: MailAccount): void {
     const { repository } = this.#the;
     for (const flag of DEFAULT_FLAGS) {

@@ -4,28 +4,29 @@ import type { MailAccount, MailAccountInput, MailServerSettings } from "../../..
 import type { Untrusted } from "../../api/handle.ts";
 import { CUSTOM, type Endpoint, PRESETS, presetOf } from "./presets.ts";
 
-/** Knows the servers of the common mail services, and builds every account record. */
+/** Knows the servers of common mail providers, and builds the record of every account. */
 export class MailProviderProfileRegistry {
   list(): { id: string; domains: string[] }[] {
     return PRESETS.map(({ id, domains }) => ({ id, domains: [...domains] }));
   }
 
-  /** A sub-domain never matches its parent's preset. */
+  /** The provider to which an address belongs. A sub-domain of a provider's domain doesn't count as the provider's. */
   detect(email: string): string {
     const domain = email.trim().toLowerCase().split("@")[1] ?? "";
     return (PRESETS.find(({ domains }) => domains.includes(domain)) ?? CUSTOM).id;
   }
 
   /**
-   * Each value is the input's, else the stored one, else the default. But what only repeats the old address or
-   * the old preset follows a change of those: else the new password would go to the old provider.
+   * Each value comes from the input, otherwise from the stored account, otherwise from the preset. But when the address
+   * or the provider changes, stored values that only repeat the old one change, too. Otherwise the new password would
+   * be sent to the old provider.
    */
   createAccount(input: Untrusted<MailAccountInput>, id: string, existing?: MailAccount): MailAccount {
     const email = givenText(input.email)?.toLowerCase() ?? "";
     if (!/^\S+@\S+\.\S+$/.test(email)) throw new Failure("mail.invalidAccountAddress");
     const provider = this.#providerOf(givenText(input.provider), email, existing);
     const preset = presetOf(provider);
-    // Who merely turns a preset into a custom server keeps its hosts.
+    // A user who only switches from a preset to a custom server keeps the hosts.
     const hasMoved = existing && (preset !== CUSTOM || email !== existing.email);
     const oldPreset = hasMoved ? presetOf(existing.provider) : preset;
 
@@ -60,7 +61,7 @@ export class MailProviderProfileRegistry {
       id,
       name: orAddress(input.name, existing?.name),
       email,
-      // Recipients see it, so it can be taken away again.
+      // An empty text removes the name: recipients see it, so the user must be able to get rid of it.
       displayName:
         typeof input.displayName === "string" ? givenText(input.displayName) : existing?.displayName,
       provider,
@@ -88,7 +89,8 @@ export class MailProviderProfileRegistry {
     const provider = given ?? existing.provider;
     const isOfOldAddress =
       provider === existing.provider && provider !== CUSTOM.id && provider === this.detect(existing.email);
-    // A company's own domain may well be hosted by the provider that the input names.
+    // The address may have a company's own domain that is hosted by the provider in the input. So that provider is
+    // kept.
     const isConfirmed = given !== undefined && detected === CUSTOM.id;
     return isOfOldAddress && !isConfirmed ? detected : provider;
   }
@@ -102,7 +104,10 @@ function endpointOf({ host, port, security }: Record<string, unknown>, otherwise
   };
 }
 
-/** Port and security make sense only as a pair. */
+/**
+ * Changes a server from the old preset to the new one. Port and security work only as a pair, so they change only if
+ * both are the old preset's.
+ */
 function following(endpoint: Endpoint, oldPreset: Endpoint, preset: Endpoint): Endpoint {
   if (endpoint.host !== oldPreset.host) return endpoint;
   const isUsual = endpoint.port === oldPreset.port && endpoint.security === oldPreset.security;

@@ -7,8 +7,9 @@ const UNCHECKED = " unchecked";
 type Account = Pick<MailAccount, "id" | "name" | "imap" | "smtp">;
 
 /**
- * What opens each mailbox: an authorisation code, an app password or an access token. It goes only to the servers for
- * which it was entered: whoever changes the account's file must not have it sent to his own.
+ * The credential of each mail account: an authorisation code, an app password or an access token. It is sent only to
+ * the servers for which it was entered. Otherwise somebody who can change the accounts file could have it sent to his
+ * own server.
  */
 export class SecretMailCredentialRepository {
   readonly #secrets: SecretStore;
@@ -25,7 +26,7 @@ export class SecretMailCredentialRepository {
     return this.get(account) !== undefined;
   }
 
-  /** What to tell the user while a credential that he has entered is not used. */
+  /** Why a credential that the user has entered is not used, or undefined if it can be. */
   refusal(account: Account): Failure | undefined {
     if (this.#secrets.failedKeys().includes(keyOf(account.id))) {
       return new Failure("mail.credentialUnreadable", { name: account.name });
@@ -33,7 +34,7 @@ export class SecretMailCredentialRepository {
     if (!this.#secrets.has(keyOf(account.id))) return undefined;
     const servers = serversOf(account);
     const known = this.#secrets.get(serversKeyOf(account.id))?.split("\n");
-    // Earlier versions did not note them.
+    // Earlier versions did not store the servers of a credential, so the present ones are taken to be right.
     if (!known) this.#secrets.set(serversKeyOf(account.id), servers.join("\n"));
     const unknown = servers.filter((server) => known && !known.includes(server));
     if (unknown.length === 0) return undefined;
@@ -57,7 +58,7 @@ function serversKeyOf(accountId: string): string {
   return `mail:account:${accountId}:servers`;
 }
 
-/** A line for each, and a further one where its certificate is not checked. */
+/** One entry for each server, and a second one if its certificate is not checked. */
 function serversOf({ imap, smtp }: Account): string[] {
   return [imap, smtp].flatMap(({ host, port, rejectUnauthorized }) => {
     const server = `${host}:${port}`.toLowerCase();

@@ -4,7 +4,7 @@ export type Endpoint = Pick<MailServerSettings, "host" | "port" | "security">;
 
 export interface Preset {
   id: string;
-  /** Of the addresses that the provider gives out. */
+  /** The domains of the mail addresses that this provider gives out. */
   domains: string[];
   imap: Endpoint;
   smtp: Endpoint;
@@ -51,7 +51,7 @@ export const PRESETS: readonly Preset[] = [
   CUSTOM,
 ];
 
-/** An id that nobody knows counts as a custom server. */
+/** An unknown id counts as a custom server. */
 export function presetOf(id: string): Preset {
   return PRESETS.find((known) => known.id === id) ?? CUSTOM;
 }

@@ -6,23 +6,29 @@ import type { MailMessageKey } from "../../../shared/mail.ts";
 import { trustSystemCertificates } from "../../network/systemCertificates.ts";
 import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 
-/** Above the largest fetch of the gateway. */
+/** The most that the server may send in one piece. It has to be more than `ImapMailGateway` ever asks for. */
 const MAX_LITERAL_BYTES = 55 * 2 ** 20;
 
-/** A server without an index reads every message of a mailbox for one search, and says nothing meanwhile. */
+/**
+ * How long a search may take. A server without an index reads every mail of the folder for it, and sends nothing
+ * meanwhile.
+ */
 const SEARCH_SILENCE_MS = 5 * 60_000;
 
-/** Of a server that is asked for nothing. */
+/** How long a server may take to answer a `NOOP`, for which it has nothing to do. */
 const ANSWER_MS = 4000;
 
 export const BY_UID = { uid: true };
 
 export type FetchedMessage = FetchMessageObject & Pick<MailMessageKey, "uidValidity">;
 
-/** One client, logged in. */
+/** One connection to an IMAP server. */
 export class ImapConnection {
   readonly client: ImapFlow;
-  /** The client answers most refusals with a bare `false`, and tells the reason to its logger alone. */
+  /**
+   * Why the server refused a command. The IMAP library mostly returns just `false`, and gives the reason only to its
+   * logger.
+   */
   #refusal: Error | undefined;
 
   constructor(Client: typeof ImapFlow, { account, credential }: MailLogin) {
@@ -49,7 +55,7 @@ export class ImapConnection {
         account.authMode === "oauth2-access-token"
           ? { user, accessToken: credential }
           : { user, pass: credential },
-      // NetEase opens no mailbox for a client that has not named itself.
+      // NetEase's servers open no mailbox for a client that has not sent its name.
       clientInfo: { name: "TavoAgent", version: "1.0", vendor: "TavoAgent" },
       maxLiteralSize: MAX_LITERAL_BYTES,
       disableAutoIdle: true,
@@ -59,8 +65,9 @@ export class ImapConnection {
   }
 
   /**
-   * Whether the connection still leads to the server: after a sleep, or a change of network, nobody says that it does not.
-   * The server needs this turn to speak, too: without it a mailbox that is still selected shows no new mail.
+   * Whether the server still answers. After the computer has slept or changed networks, nothing else shows that the
+   * connection is dead. The question also lets the server report new mail: without it, a folder that is still selected
+   * would not show any.
    */
   async answers(): Promise<boolean> {
     if (!this.client.usable) return false;
@@ -71,7 +78,7 @@ export class ImapConnection {
     return (await Promise.race([answer, delay(ANSWER_MS, false, { ref: false })])) && this.client.usable;
   }
 
-  /** Turns a command's `false` into a failure with the server's words. */
+  /** Runs a command. If the IMAP library returns `false`, throws an error with the server's own reason. */
   async granted<Result>(command: (client: ImapFlow) => Promise<Result | false | undefined>): Promise<Result> {
     this.#refusal = undefined;
     const result = await command(this.client);
@@ -79,7 +86,7 @@ export class ImapConnection {
     throw this.#refusal ?? new Failure(this.client.usable ? "mail.refused" : "mail.connectionLost");
   }
 
-  /** Of the mailbox that is open. Some servers give none. */
+  /** The `uidValidity` of the open folder. Some servers have none. */
   get uidValidity(): number | undefined {
     const { uidValidity } = this.client.mailbox as MailboxObject;
     return Number(uidValidity) || undefined;
@@ -92,8 +99,8 @@ export class ImapConnection {
   }
 
   /**
-   * For good, and nothing but these. Without UIDPLUS a server removes whatever is marked as deleted, also what another
-   * program has only marked: that loses its mark until the others are gone.
+   * Deletes exactly these mails, for good. A server without UIDPLUS deletes every mail that is marked as deleted, even
+   * one that another program has only marked. So those lose their mark until this is done.
    */
   async expunge(uids: number[]): Promise<void> {
     const mark = ["\\Deleted"];
@@ -109,9 +116,12 @@ export class ImapConnection {
     }
   }
 
-  /** Also waits for a server that thinks for minutes. It must just have shown that it is there. */
+  /**
+   * Runs a command for which the server may need minutes. Only call this right after the server has answered something,
+   * because a dead connection would be noticed just as late.
+   */
   async patiently<Result>(command: () => Promise<Result>): Promise<Result> {
-    // The client has one limit for all commands, and its socket the clock for it.
+    // The IMAP library has a single time limit for all commands, and that is the time-out of its socket.
     const { socket } = this.client as unknown as { socket: Socket };
     socket.setTimeout(SEARCH_SILENCE_MS);
     try {
@@ -127,7 +137,7 @@ export class ImapConnection {
   }
 }
 
-/** The client's own message for every refusal is "Command failed". */
+/** Puts the server's reason into the error, whose message is always "Command failed". */
 export function withServerWords(failure: unknown): unknown {
   const { responseText } = Object(failure) as ImapFlowError;
   if (failure instanceof Error && responseText) failure.message = responseText;

@@ -7,7 +7,10 @@ import { explaining } from "../explaining.ts";
 import { ImapConnection, withServerWords } from "./ImapConnection.ts";
 
 const IDLE_TIMEOUT_MS = 60_000;
-/** The client takes 30 s of silence for a dead server, also when nobody has asked anything. */
+/**
+ * How often an idle connection sends a `NOOP`. The IMAP library takes 30 seconds of silence for a dead server, even if
+ * it has asked for nothing.
+ */
 const KEEP_ALIVE_MS = 25_000;
 
 export interface RefusedLogin {
@@ -17,23 +20,26 @@ export interface RefusedLogin {
 
 interface Pooled {
   connection: ImapConnection;
-  /** These run while the connection waits for work. */
+  /** They run while the connection is idle: one keeps it alive, the other ends it after a while. */
   timers: NodeJS.Timeout[];
 }
 
 /**
- * A server may take minutes to search all words, or to receive a large mail; whoever opens a mail meanwhile has another
- * connection.
+ * Slow operations have a connection of their own. A server may take minutes to search all texts or to receive a large
+ * mail, and the user must still be able to open a mail.
  */
 export type Lane = "usual" | "slow";
 
 const keyOf = (accountId: string, lane: Lane) => `${lane}:${accountId}`;
 
-/** One connection for each account and lane, since logging in is the slowest step. Its operations take turns. */
+/**
+ * Keeps one connection open for each account and lane, because logging in is the slowest step. Operations on the same
+ * connection run one after another.
+ */
 export class ImapConnectionPool {
   readonly #pool = new Map<string, Pooled>();
   readonly #queues = new KeyedQueues();
-  /** By account, as long as no later login has been accepted. */
+  /** The last refused login of each account. Deleted as soon as a login succeeds. */
   readonly #refusedLogins = new Map<string, RefusedLogin>();
 
   async withClient<Result>(
@@ -63,14 +69,17 @@ export class ImapConnectionPool {
     return this.#refusedLogins.get(accountId);
   }
 
-  /** What is asked for from now on logs in anew; what was asked for before is finished first. */
+  /**
+   * Ends the connections of an account once the operations already asked for are finished. Later operations log in
+   * again.
+   */
   disconnect(accountId: string): void {
     this.#refusedLogins.delete(accountId);
     for (const key of [keyOf(accountId, "usual"), keyOf(accountId, "slow")])
       void this.#queues.run(key, () => this.#end(key));
   }
 
-  /** Waits for no server. */
+  /** Closes all connections at once, without waiting for the servers. */
   close(): void {
     for (const key of this.#pool.keys()) this.#remove(key)?.client.close();
   }
@@ -98,7 +107,7 @@ export class ImapConnectionPool {
     return connection;
   }
 
-  /** An error event that nobody listens for would end the host. */
+  /** Forgets a connection that breaks. An "error" event without a listener would end the host. */
   #observeConnection(accountId: string, key: string, connection: ImapConnection): void {
     const forget = () => {
       if (this.#pool.get(key)?.connection === connection) this.#remove(key);

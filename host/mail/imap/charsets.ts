@@ -1,34 +1,40 @@
 import { Transform, type TransformCallback } from "node:stream";
 import { unmarkedEncoding } from "../../../shared/unmarkedEncoding.ts";
 
-/** Declarations stand at the beginning, if anywhere. */
+/** How far the beginning of a message is searched for the name of its charset. */
 const DECLARED_WITHIN = 64 * 1024;
 
-/** For what declares no charset, or one that it does not keep to. */
+/** Stands for the charset of a text that names none, or a wrong one. */
 export const UNDECLARED = "undeclared";
 
 const [SHIFT_OUT, SHIFT_IN] = ["\x0e", "\x0f"];
 const SHIFTED = new RegExp(`${SHIFT_OUT}([^${SHIFT_IN}\\r\\n]*)${SHIFT_IN}?`, "g");
 
-/** Encodings of seven bits that `TextDecoder` lacks: what stands between marks is another one without its highest bits. */
+/**
+ * 7-bit encodings that `TextDecoder` lacks. Between certain marks, the text is in another encoding, with the highest
+ * bit of each byte removed.
+ */
 const SEVEN_BIT = {
   "hz-gb-2312": { encoding: "gbk", marked: /~\{((?:[!-w][!-~])*)(?:~\})?/g },
   "iso-2022-cn": { encoding: "gbk", marked: SHIFTED },
   "iso-2022-kr": { encoding: "euc-kr", marked: SHIFTED },
 };
 
-/** Whether the usual decoding has failed here. The last character of a text that is cut off says nothing. */
+/**
+ * Whether a text shows signs of a wrong decoding. Its last character doesn't count, because the text may have been cut
+ * off in the middle of it.
+ */
 export function isGarbled(text = ""): boolean {
   return /\uFFFD(?!\s*$)|\p{Cc}\$\)|~\{/u.test(text);
 }
 
-/** The first charset that a message or a page names. */
+/** The first charset that a message or its HTML names. */
 export function charsetNamedIn(bytes: Buffer): string {
   const start = bytes.toString("latin1", 0, DECLARED_WITHIN);
   return /charset\s*=\s*["']?([\w-]+)/i.exec(start)?.[1] ?? UNDECLARED;
 }
 
-/** For bytes that are not UTF-8. Where no other charset is named, the bytes themselves tell. */
+/** Decodes bytes that are not UTF-8. If no other charset is named, it is guessed from the bytes. */
 export function decode(bytes: Buffer, named: string): string {
   const charset = named.toLowerCase();
   if (isSevenBit(charset)) {
@@ -38,19 +44,19 @@ export function decode(bytes: Buffer, named: string): string {
       .replace(marked, (_, pairs: string) =>
         pairs.replace(/[!-~]/g, (half) => String.fromCharCode(half.charCodeAt(0) | 0x80)),
       )
-      // Removes the marks that name the character set of what follows: they are no part of the text.
+      // These marks only name the character set of the text after them, so they are removed.
       .replace(/\p{Cc}\$[)*][A-H]/gu, "");
     return decode(Buffer.from(eightBit, "latin1"), encoding);
   }
   try {
     if (!/^(utf-?8|(us-)?ascii)$/.test(charset)) return new TextDecoder(charset).decode(bytes);
   } catch {
-    // There is no such charset.
+    // `TextDecoder` doesn't know this charset, so it is guessed below.
   }
   return new TextDecoder(unmarkedEncoding(bytes)).decode(bytes);
 }
 
-/** Gives the words of a header that are written in seven bits a form which the parser knows. */
+/** Converts encoded words in headers to UTF-8 if they are in a 7-bit encoding that the mail parser doesn't know. */
 export function withKnownWords(source: string): string {
   return source.replace(/=\?([\w-]+)\?b\?([^?\s]*)\?=/gi, (word, charset: string, content: string) => {
     if (!isSevenBit(charset.toLowerCase())) return word;
@@ -59,7 +65,7 @@ export function withKnownWords(source: string): string {
   });
 }
 
-/** Decodes one part of a message for the parser, which hands over the name of its charset. */
+/** Decodes one part of a message. The mail parser creates it, and passes the name of the part's charset. */
 export class PartDecoder extends Transform {
   readonly #charset: string;
   readonly #chunks: Buffer[] = [];
@@ -88,7 +94,7 @@ function isSevenBit(charset: string): charset is keyof typeof SEVEN_BIT {
   return Object.hasOwn(SEVEN_BIT, charset);
 }
 
-/** The last character may be cut off. */
+/** The text, or undefined if the bytes are not UTF-8. The last character may be cut off. */
 function utf8Text(bytes: Buffer): string | undefined {
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });

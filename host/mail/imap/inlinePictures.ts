@@ -1,21 +1,23 @@
 import type { Attachment } from "mailparser";
 
-/** Of all pictures together, in characters: a page takes a second for every few million. */
+/**
+ * How many characters all pictures in a mail's HTML may take together. The page needs a second for every few million.
+ */
 const MAX_PICTURES_LENGTH = 2_000_000;
-/** A phone's photo has some megabytes, and is shown as wide as the mail. */
+/** Larger pictures are shrunk. A phone's photo has several megabytes, but is shown only as wide as the mail. */
 const LARGE_BYTES = 150_000;
 const SHOWN_PIXELS = 1000;
 const SECONDS_TO_DRAW = 10;
 
-/** Where HTML shows an inline picture. */
+/** A link in the HTML to a picture that is attached to the same mail. */
 const PICTURE_LINK = /\bcid:([^'"\s>)]{1,256})/g;
 
-/** The Content-IDs of what the HTML shows. */
+/** The Content-IDs of the attached pictures that the HTML shows. */
 export function shownPictures(html: string): Set<string> {
   return new Set(Array.from(html.matchAll(PICTURE_LINK), ([, id]) => `<${id}>`));
 }
 
-/** Puts the inline pictures in, large ones as small as they are shown. */
+/** Puts the attached pictures into the HTML itself. Large ones are shrunk to the size at which they are shown. */
 export async function withPictures(html: string, attachments: Attachment[]): Promise<string> {
   const addresses = new Map<string, string>();
   let room = MAX_PICTURES_LENGTH;
@@ -33,7 +35,7 @@ export async function withPictures(html: string, attachments: Attachment[]): Pro
 
 async function shrunk(part: Attachment): Promise<Pick<Attachment, "contentType" | "content">> {
   try {
-    // Very old processors can't run it.
+    // Imported within `try`, because `sharp` cannot run on very old processors.
     const { default: sharp } = await import("sharp");
     const content = await sharp(part.content, { failOn: "none" })
       .timeout({ seconds: SECONDS_TO_DRAW })

@@ -1,10 +1,10 @@
 import type { MessageStructureObject } from "imapflow";
 
-/** The headers above a body, and above each of its parts. */
+/** How much room the headers of a message may take; `PART_HEAD_BYTES` is for the headers of each part. */
 const HEAD_BYTES = 128 * 1024;
 const PART_HEAD_BYTES = 2048;
 
-/** The parts of a body in their order; an attached message is one of them. */
+/** The parts of a message in their order. An attached message counts as one part. */
 function partsOf(structure: MessageStructureObject | undefined): MessageStructureObject[] {
   if (!structure?.type.startsWith("multipart/")) return structure ? [structure] : [];
   return (structure.childNodes ?? []).flatMap(partsOf);
@@ -14,12 +14,15 @@ function isAttachment({ disposition }: MessageStructureObject): boolean {
   return disposition?.toLowerCase() === "attachment";
 }
 
-/** All but the words, inline pictures included. */
+/** All parts but the text and the HTML. Inline pictures are included. */
 export function attachedParts(structure: MessageStructureObject | undefined): MessageStructureObject[] {
   return partsOf(structure).filter((part) => isAttachment(part) || !/^text\/(plain|html)$/.test(part.type));
 }
 
-/** Apple's mail programs call a quotation "inline", and older ones nothing at all: its name tells. */
+/**
+ * Whether files are attached. Apple's mail programs mark an attached file as "inline", and older programs don't mark it
+ * at all. So any application file that has a name counts.
+ */
 export function hasAttachments(structure: MessageStructureObject | undefined): boolean {
   return partsOf(structure).some((part) => {
     const name = part.dispositionParameters?.filename || part.parameters?.name;
@@ -27,15 +30,18 @@ export function hasAttachments(structure: MessageStructureObject | undefined): b
   });
 }
 
-/** How far the words of a message reach, the pictures among them, and files in files. Behind that are only files. */
+/**
+ * How far to read a message to get all that is shown: its text, its pictures, and the list of files in a `winmail.dat`.
+ * After that there are only attachments.
+ */
 export function shownLength(structure: MessageStructureObject | undefined): number {
-  // Few servers can't tell.
+  // A few servers don't report the structure, so the whole message is read.
   if (!structure) return Infinity;
   let length = HEAD_BYTES;
   let shown = length;
   for (const part of partsOf(structure)) {
     const { type, size = 0, id } = part;
-    // Some servers only guess the sizes.
+    // Some servers only estimate the sizes, so a tenth is added.
     length += Math.ceil(size * 1.1) + PART_HEAD_BYTES;
     const isShown = /^(text|message)\//.test(type) || (type.startsWith("image/") && id);
     if ((isShown && !isAttachment(part)) || type.endsWith("ms-tnef")) shown = length;

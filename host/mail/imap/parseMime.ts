@@ -4,10 +4,10 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { ParsedMail, SimpleParserOptions } from "mailparser";
 import { charsetNamedIn, decode, isGarbled, PartDecoder, UNDECLARED, withKnownWords } from "./charsets.ts";
 
-/** In one piece, a large message would stall every other request. */
+/** Large messages are parsed in slices of this size, so that other requests don't have to wait. */
 const SLICE_BYTES = 64 * 1024;
 
-/** Inline pictures stay `cid:` links. */
+/** Parses a message. Links to its inline pictures stay as they are (`cid:`). */
 export async function parseMime(source: Buffer, options?: SimpleParserOptions): Promise<ParsedMail> {
   const { simpleParser } = await import("mailparser");
   const parse = (bytes: Buffer, lenience?: SimpleParserOptions) =>
@@ -32,7 +32,7 @@ async function* slicesOf(bytes: Buffer): AsyncGenerator<Buffer> {
   }
 }
 
-/** Many older mail programs write headers in the body's own charset, without saying so. */
+/** Converts the headers to UTF-8. Many older mail programs write them in the charset of the body, without saying so. */
 function withUtf8Head(source: Buffer): Buffer {
   const blankLine = source.indexOf("\r\n\r\n");
   const head = blankLine === -1 ? source : source.subarray(0, blankLine);
@@ -40,7 +40,10 @@ function withUtf8Head(source: Buffer): Buffer {
   return Buffer.concat([toUtf8(head, source), source.subarray(head.length)]);
 }
 
-/** The parser takes a file name that is not UTF-8 for Latin-1. */
+/**
+ * Whether the parser used the wrong charset. It reads a file name that is not UTF-8 as Latin-1, so accented letters in
+ * a name are suspicious, too.
+ */
 function isMisread({ subject, text, html, attachments }: ParsedMail): boolean {
   return (
     [subject, text, html || ""].some(isGarbled) ||
@@ -48,7 +51,10 @@ function isMisread({ subject, text, html, attachments }: ParsedMail): boolean {
   );
 }
 
-/** File names become UTF-8, and a part that claims to be UTF-8 or ASCII loses its claim, so that it is looked at. */
+/**
+ * Converts file names to UTF-8. If a part claims to be UTF-8 or ASCII, the claim is removed, so that `PartDecoder`
+ * checks its bytes.
+ */
 function withTrueCharsets(source: Buffer): Buffer {
   const mended = withKnownWords(source.toString("latin1")).replace(
     /^content-(?:type|disposition):.*(?:\r\n[ \t].*){0,4}/gim,

@@ -5,10 +5,13 @@ import { detectExtension } from "nodemailer/lib/mime-funcs";
 import { safeFileName } from "../../../runtime/files/safeFileName.ts";
 
 const MAX_ATTACHMENT_BYTES = 25 * 2 ** 20;
-/** These turn round the letters that follow: "gpj.exe" then reads "exe.jpg". */
+/** Characters that reverse the direction of the letters after them. "gpj.exe" would then be shown as "exe.jpg". */
 const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
-/** A part without a name gets the ending of its kind, or no program would open it. */
+/**
+ * The name of an attachment. If it has none, it gets at least the file extension of its type, or no program would open
+ * it.
+ */
 export function attachmentName({
   filename,
   contentType,
@@ -18,7 +21,10 @@ export function attachmentName({
   return ending === "bin" ? "attachment" : `attachment.${ending}`;
 }
 
-/** Some mailers put quotation marks around an encoded name, and nobody decodes it then. */
+/**
+ * Decodes a percent-encoded name. Some mail programs wrongly put it into quotation marks, and then the parser doesn't
+ * decode it.
+ */
 function decodedName(filename: string): string {
   if (!/%[c-f][\da-f]%[89ab][\da-f]/i.test(filename)) return filename;
   try {
@@ -28,7 +34,7 @@ function decodedName(filename: string): string {
   }
 }
 
-/** Writes all attachments, or those of one name, and gives their paths. Nothing is overwritten. */
+/** Saves all attachments, or only those with this name, and returns their paths. No existing file is overwritten. */
 export async function saveAttachments(
   attachments: Attachment[],
   folder: string,
@@ -52,12 +58,12 @@ async function writeNewFile(folder: string, filename: string, content: Buffer): 
   for (let count = 0; ; count++) {
     const path = join(folder, count === 0 ? filename : `${name}-${count}${ext}`);
     try {
-      // Neither a second call nor a link of that name gets between the look and the write.
+      // With "wx" the write fails if the file exists, even if another call or a link has only just created it.
       await writeFile(path, content, { flag: "wx" });
       return path;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "EEXIST") continue;
-      // Of a full disk: half a quotation must not pass for a whole one.
+      // The disk may be full. The incomplete file is removed, because half a price list must not pass for a whole one.
       await rm(path, { force: true }).catch(() => {});
       throw error;
     }

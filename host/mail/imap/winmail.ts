@@ -2,7 +2,9 @@ import type { Attachment } from "mailparser";
 import { detectMimeType } from "nodemailer/lib/mime-funcs";
 import { decode, UNDECLARED } from "./charsets.ts";
 
-/** How a `winmail.dat` begins. Outlook packs the files of a mail into one; no other program opens it. */
+/**
+ * How a `winmail.dat` begins. Outlook packs the attachments of a mail into this one file, which no other program opens.
+ */
 const SIGNATURE = 0x223e9f78;
 const HEAD_BYTES = 6;
 const LEVEL_BYTES = 1;
@@ -14,11 +16,11 @@ const CONTENT = 0x0006800f;
 const PROPERTIES = 0x00069005;
 
 const LONG_NAME = 0x3707;
-/** From here on, a property is followed by its own name. */
+/** If a property's id is at least this, its name follows. */
 const FIRST_NAMED = 0x8000;
 const SEVERAL = 0x1000;
 const UNICODE = 0x1f;
-/** In bytes, of each kind of value. The others say their length themselves. */
+/** How many bytes a value of each type has. Values of all other types begin with their length. */
 const VALUE_BYTES = new Map([
   [0x02, 4],
   [0x03, 4],
@@ -33,16 +35,19 @@ const VALUE_BYTES = new Map([
   [0x48, 16],
 ]);
 
-/** Enough for a thousand files. A stranger could send millions of empty ones, which would stall the host. */
+/** Enough for a thousand files. A malicious sender could pack millions of empty ones, which would block the host. */
 const MOST_READS = 100_000;
 
 interface PackedFile {
   name?: string;
-  /** None for a forwarded mail. */
+  /** Undefined for a forwarded mail. */
   content?: Buffer;
 }
 
-/** The files in a `winmail.dat`. Anything else stays as it is, and so does one that is damaged or holds more than files. */
+/**
+ * The files in a `winmail.dat`. Any other attachment, or a damaged one, is returned as it is. If it contains more than
+ * files, such as a forwarded mail, it is returned along with its files.
+ */
 export function unpacked(attachment: Attachment): Attachment[] {
   const { content } = attachment;
   if (content.length < HEAD_BYTES || content.readUInt32LE() !== SIGNATURE) return [attachment];
@@ -110,7 +115,7 @@ function withoutEnd(text: string): string {
   return text.replace(/\0.*$/s, "");
 }
 
-/** Read from the front. Whoever wants more than there is gets an error. */
+/** Reads a buffer from front to back. Throws if more is asked for than there is left. */
 class Bytes {
   #rest: Buffer;
   readonly #reads: { left: number };
@@ -120,7 +125,7 @@ class Bytes {
     this.#reads = reads;
   }
 
-  /** What is read of these counts too. */
+  /** Reads a part of this buffer. Both together must keep to `MOST_READS`. */
   within(bytes: Buffer): Bytes {
     return new Bytes(bytes, this.#reads);
   }
@@ -136,7 +141,7 @@ class Bytes {
     return taken;
   }
 
-  /** Values end at a multiple of four. */
+  /** Reads a value and the zeros after it, which fill it up to a multiple of four bytes. */
   padded(length: number): Buffer {
     const value = this.take(length);
     this.take(-length & 3);

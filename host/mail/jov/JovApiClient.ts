@@ -16,7 +16,10 @@ const CREDIT_TIMEOUT_MS = 30_000;
 const NEVER_REACHED =
   /^(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|E(HOST|NET)UNREACH|UND_ERR_CONNECT_TIMEOUT)$|CERT|VERIFY/;
 
-/** The cloud mail service, for one signed-in account. It tries nothing twice: a send may have been queued. */
+/**
+ * The client of the cloud mail service, for one signed-in account. It never repeats a request, because the mail may
+ * already have been queued.
+ */
 export class JovApiClient {
   readonly #access: CloudServiceAccess;
   readonly #fetch: typeof fetch;
@@ -103,7 +106,10 @@ export class JovApiClient {
   }
 }
 
-/** Whether the service may have done what it was asked: not if it was never reached, or has refused. */
+/**
+ * Whether the service may have carried out a request that failed. It cannot have done so if it was never reached, or if
+ * it refused.
+ */
 export function mayBeDone(failure: unknown): boolean {
   const { status = 500, cause } = Object(failure);
   return status >= 500 && !NEVER_REACHED.test(cause?.cause?.code);

@@ -29,7 +29,9 @@ const OPERATIONS: Record<JovOperation, Call> = {
   getServiceContact: (client) => client.getServiceContact(),
 };
 
-/** Carries the pages' requests to the service, in the name of the account that each request brings. */
+/**
+ * Passes the pages' requests on to the cloud mail service. Each request brings the account in whose name it is made.
+ */
 export class JovMailOperationDispatcher {
   readonly #baseUrl: string | undefined;
   readonly #fetch: typeof fetch;

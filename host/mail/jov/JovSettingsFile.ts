@@ -3,7 +3,7 @@ import type { JovSettings } from "../../../shared/api/jov.ts";
 import { asText, givenText } from "../../../shared/looseValues.ts";
 import { PrivateJsonFile } from "../../storage/PrivateJsonFile.ts";
 
-/** Where answers to cloud mail go, unless a mail names another address. */
+/** Stores the address to which answers to cloud mails go, unless a mail names another one. */
 export class JovSettingsFile {
   readonly #file: PrivateJsonFile;
 
@@ -15,7 +15,7 @@ export class JovSettingsFile {
     return { default_reply_email: givenText((await this.#file.read()).default_reply_email) ?? null };
   }
 
-  /** A blank one clears it. */
+  /** A blank address removes the stored one. */
   async setJovDefaultReplyEmail(email: unknown): Promise<JovSettings> {
     const address = asText(email).trim();
     await this.#file.change(() => ({ default_reply_email: address }));

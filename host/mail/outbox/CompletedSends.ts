@@ -6,7 +6,10 @@ const MEMORY_MS = 24 * 3_600_000;
 
 export type NoteResult = (result: MailSendResult) => void;
 
-/** Lets a mail leave once, however often it is asked for within a day, also after a crash. */
+/**
+ * Makes sure that a mail leaves only once, even if it is ordered several times within a day, or the program crashes in
+ * between.
+ */
 export class CompletedSends {
   readonly #journal: MailDeliveryJournal;
   readonly #sends: Map<string, KeyedSend>;
@@ -18,9 +21,9 @@ export class CompletedSends {
   }
 
   /**
-   * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered. What
-   * `send` notes under way holds if the program ends before it does. A mail that had left before `wantedAgainAt` leaves
-   * once more.
+   * Sends with the same key run one after another, so the later ones find the result of the first. After a failure the
+   * next one tries again. If the program ends during a send, what `send` last passed to `note` counts as its result. A
+   * mail that left before `wantedAgainAt` is sent once more.
    */
   async once(
     key: string | undefined,
@@ -43,7 +46,7 @@ export class CompletedSends {
         this.#sends.set(key, completed);
         return completed;
       } catch (failure) {
-        // An earlier one has left all the same.
+        // If this mail had already been sent before, that is still true.
         if (earlier) this.#journal.noteKeyedSend(key, earlier);
         else this.#journal.forgetKeyedSend(key);
         throw failure;

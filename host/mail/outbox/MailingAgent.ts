@@ -1,9 +1,12 @@
 export interface MailingAgent {
   conversationId: string;
-  /** The user is not asked before its mails leave. */
+  /** Whether its mails leave without a question to the user. */
   isAutomatic: boolean;
-  /** When the user has given the order. Absent for a task: it was made before there were the mails that it finds. */
+  /**
+   * When the user gave the order. Undefined for a scheduled task, because he set it up before the mails that it finds
+   * had arrived.
+   */
   orderedAt?: number | undefined;
-  /** When the user has last written something, if the agent says that he wants a mail again that has left before. */
+  /** Set if the agent says that the user wants a mail sent again: the time of the user's last message. */
   wantedAgainAt?: number | undefined;
 }

@@ -21,25 +21,27 @@ import { wellFormed } from "./wellFormed.ts";
 
 export interface MailOrder {
   mail: Untrusted<MailSendInput>;
-  /** Attachments must lie in one of these. */
+  /** The folders from which attachments may be taken. */
   allowedFolders?: string[];
   signal?: AbortSignal;
-  /** Absent when the user himself sends the mail. */
+  /** Undefined if the user sends the mail himself. */
   agent?: MailingAgent;
-  /** The draft that the user sends from a customer's page. For an agent's mail the customer base looks for one. */
+  /**
+   * The draft that the user sends from a customer's page. For a mail of the agent, the customer base finds the draft.
+   */
   draft?: MailedDraft;
-  /** Absent when the mail leaves from the user's own mailbox. */
+  /** Undefined if the mail leaves from the user's own mailbox. */
   carrier?: MailCarrier;
 }
 
 /**
- * Another way out than SMTP, such as the cloud service. It calls `note` before the mail can leave, with what is to be
- * remembered if the program ends before the answer comes.
+ * Sends a mail in another way than over SMTP, for example with the cloud service. Before the mail can leave, it calls
+ * `note` with the result that is to count if the program ends before the answer comes.
  */
 export type MailCarrier = (mail: MailSendInput, note: NoteResult) => Promise<MailSendResult>;
 
 export interface MailOutcome extends MailSendResult {
-  /** For a mail that has not left now, or not for sure: what to tell whoever sends it. */
+  /** What to tell the sender if the mail has not left now, or if that is uncertain. */
   notice?: Failure;
 }
 
@@ -51,7 +53,7 @@ interface OutboxServices {
   publish: PublishEvent;
 }
 
-/** The one way out for mail, whoever sends it: each leaves once, and is noted as it leaves. */
+/** All mails are sent through this class, whoever sends them. Each leaves only once, and is recorded when it does. */
 export class Outbox {
   readonly #the: OutboxServices;
 
@@ -59,11 +61,12 @@ export class Outbox {
     this.#the = services;
   }
 
-  /** Rejects with the reason for which an agent's mail can't leave from the user's own mailbox, whoever allows it. */
+  /** Throws if an agent's mail cannot leave from the user's own mailbox, even if the user allows it. */
   async check(input: Untrusted<MailSendInput>, allowedFolders: string[], agent: MailingAgent): Promise<void> {
     const mail = normalizeSendInput(input);
     await this.#the.sender.prepare(mail, allowedFolders);
-    // So that the user is not asked in vain. Where he is not, it is soon enough as the mail leaves.
+    // Checked before the user is asked, so that he is not asked in vain. If he isn't asked at all, `send` checks this
+    // as well.
     if (!agent.isAutomatic) await this.#admit(mail, agent);
   }
 
@@ -80,21 +83,23 @@ export class Outbox {
       : await completedSends.once(
           agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey),
           async (note) => {
-            // Asked only for a mail that has not left: whoever repeats a call would read that it may not leave.
+            // Only checked if the mail has not left yet. Otherwise an agent that repeats the call would read that the
+            // mail may not be sent, although it was.
             const found = agent && (await this.#admit(mail, agent));
             return found ? (await this.#sendDraft(found, carry, note)).result : carry(note);
           },
           agent?.wantedAgainAt,
         );
     if (signal?.aborted && !completed.result.duplicate) {
-      // What the agent says after a stop reaches nobody.
+      // The user stopped the agent too late, and no longer sees what it says. So the pages tell him that the mail has
+      // left.
       const unstopped: UnstoppedMail = { recipients: recipientsOf(mail), subject: mail.subject };
       publish(UNSTOPPED_MAIL_EVENT, unstopped);
     }
     return withNotice(completed);
   }
 
-  /** The user, on the customer's page, and an agent may send the same draft at the same moment: it leaves once. */
+  /** The user, on the customer's page, and an agent may send the same draft at the same moment. It leaves only once. */
   async #sendDraft(
     draft: MailedDraft,
     carry: (note: NoteResult) => Promise<MailSendResult>,
@@ -106,7 +111,7 @@ export class Outbox {
         noteOther(result);
       }),
     );
-    // Also of one that had left before: the program may have ended before it could note it.
+    // Also called if the mail had already left earlier, because the program may have ended before it noted that.
     await this.#the.customers.noteSent(draft, completed.result.unconfirmed === true);
     return completed;
   }
@@ -117,7 +122,7 @@ export class Outbox {
     const request = {
       recipients,
       subject,
-      // Where there is HTML, mail programs show it in place of the text.
+      // If a mail has HTML, mail programs show that instead of the text.
       text: html === undefined ? text : await wordsOf({ html }, { links: true }),
       hasHtml: html !== undefined,
       hasAttachments: attachments.length > 0,
@@ -128,7 +133,8 @@ export class Outbox {
     const known = journal.recipients();
     const draft = await admit(recipients.some((address) => known.has(address)));
     if (!draft || !isAutomatic) return draft;
-    // A colleague at the same mailbox may have written to them, or the user with another program.
+    // Looks into the sent folders, too: a colleague at the same mailbox may have written to the recipients, or the user
+    // with another program.
     const strangers = await sender.neverWritten(recipients);
     return strangers.length < recipients.length ? admit(true) : draft;
   }
@@ -140,7 +146,10 @@ function withNotice({ result, at }: KeyedSend): MailOutcome {
   return code ? { ...result, notice: new Failure(code, { time: shortTime(at) }) } : result;
 }
 
-/** The same mail in the same chat: models repeat a call, also when they are only asked whether the mail has left. */
+/**
+ * The same key for the same mail in the same conversation. Models repeat a call, even if they are only asked whether
+ * the mail has left.
+ */
 function agentKey(mail: MailSendInput, { conversationId }: MailingAgent): string {
   const { subject, text, html, attachments } = mail;
   const words = JSON.stringify([

@@ -6,7 +6,9 @@ import { givenNumber } from "../inputs.ts";
 
 const MAX_RECIPIENTS = 50;
 
-/** Lets only the known fields pass, and only as texts: the SMTP client takes an object for a file to send. */
+/**
+ * Takes over only known fields, and only texts. The SMTP library would take an object for the path of a file to send.
+ */
 export function normalizeSendInput(input: Untrusted<MailSendInput>): MailSendInput {
   const text = (field: keyof MailSendInput, value = input[field]): string | undefined => {
     if (value === undefined || value === null) return undefined;
@@ -37,7 +39,7 @@ export function normalizeSendInput(input: Untrusted<MailSendInput>): MailSendInp
   return { accountId, to, cc, bcc, subject, ...body, attachments, from, answers };
 }
 
-/** Models fill in a blank one for a mail that answers none. */
+/** Undefined if `answers` is empty. Models send it like that for a mail that answers no other. */
 function answeredMail({ accountId, answers }: Untrusted<MailSendInput>): AnsweredMail | undefined {
   const named = recordOf(answers);
   const uid = givenNumber(named.uid);

@@ -1,4 +1,4 @@
-/** "14:05" today, with the day before it on any other. */
+/** "14:05" for a time of today. For any other day, the date comes first. */
 export function shortTime(at: number): string {
   const two = (value: number) => String(value).padStart(2, "0");
   const date = new Date(at);

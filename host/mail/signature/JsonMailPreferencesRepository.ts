@@ -11,7 +11,10 @@ import { signatureHtmlToText } from "./appendSignature.ts";
 
 const DEFAULT_PREFERENCES: MailPreferences = { signature: "", signatureHtml: "" };
 
-/** The one signature of all outgoing mail. It is sanitised at every read too: the file can be edited by hand. */
+/**
+ * Stores the signature for all outgoing mail. It is sanitised again whenever it is read, because somebody may have
+ * edited the file.
+ */
 export class JsonMailPreferencesRepository {
   readonly #path: string;
 
@@ -23,7 +26,10 @@ export class JsonMailPreferencesRepository {
     return this.#read() ?? { ...DEFAULT_PREFERENCES };
   }
 
-  /** Asked by every run: most users without a signature have no file, and to look for its backup too takes a while. */
+  /**
+   * Every run of the agent asks this. Most users without a signature have no file, and then `get` would lose time
+   * looking for its backup.
+   */
   hasSignature(): boolean {
     return existsSync(this.#path) && this.get().signature !== "";
   }
@@ -35,7 +41,7 @@ export class JsonMailPreferencesRepository {
     return preferences;
   }
 
-  /** Nothing for a damaged file. */
+  /** Undefined if the file is damaged. */
   #read(): MailPreferences | undefined {
     try {
       const stored = JSON.parse(readTextSync(this.#path) ?? "{}");

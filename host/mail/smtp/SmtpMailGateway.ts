@@ -13,22 +13,23 @@ import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 const MAX_FILE_BYTES = 25 * 2 ** 20;
 const MAX_TOTAL_BYTES = 40 * 2 ** 20;
 
-/** The mail standard lets a server check a mail for so long before it confirms it. */
+/** How long a server may check a mail before it confirms it, according to the SMTP standard. */
 const CONFIRMATION_MS = 10 * 60_000;
 
 const SLICE_BYTES = 64 * 1024;
 
-/** All that talks SMTP. Every call has a connection of its own. */
+/** Everything that uses SMTP. Each call opens a connection of its own. */
 export class SmtpMailGateway {
-  /** Logs in, also where sending is switched off for the account. */
+  /** Tests the login, even if sending is switched off for the account. */
   async verify(login: MailLogin): Promise<void> {
     const transport = await transportFor(login);
     await transport.verify().finally(() => transport.close());
   }
 
   /**
-   * The signal can stop a mail until the server has all of it; from then on nothing but the server's refusal is a
-   * failure. `onHandedOver` gets what is true at that moment.
+   * `signal` can stop the mail until the server has received all of it. From then on only a refusal by the server is an
+   * error. If its answer is lost, the mail counts as unconfirmed. `onHandedOver` is called as soon as everything has
+   * been sent, with that provisional result.
    */
   async send(
     login: MailLogin,
@@ -80,7 +81,10 @@ export class SmtpMailGateway {
     }
   }
 
-  /** Gives the real paths. Keys and passwords count as outside, also where the home folder is the workspace. */
+  /**
+   * Returns the real paths of the attachments. Files with keys or passwords are refused, even if the user's home folder
+   * is the workspace.
+   */
   async validateAttachments(paths: string[], allowedRoots: string[]): Promise<string[]> {
     const roots = await Promise.all(allowedRoots.map((root) => findRealPath(root).catch(() => root)));
     const isSecret = createSecretPathTest(process.cwd());
@@ -104,7 +108,10 @@ export class SmtpMailGateway {
   }
 }
 
-/** The client hands over a file in one piece: all of it would count as sent before the server has its beginning. */
+/**
+ * Splits the mail into small pieces. The SMTP library passes on a file as one piece, which would count as sent before
+ * the server has received even its beginning.
+ */
 function inSlices(): Transform {
   return new Transform({
     transform(piece: Buffer, _encoding, done) {
@@ -131,7 +138,7 @@ async function transportFor(
       account.authMode === "oauth2-access-token"
         ? { type: "OAuth2", user, accessToken: credential }
         : { user, pass: credential },
-    // Else a server that offers no login passes the test with any password.
+    // Otherwise a server that offers no login would pass the test with any password.
     forceAuth: true,
     disableFileAccess: true,
     disableUrlAccess: true,

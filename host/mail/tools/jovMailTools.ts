@@ -51,7 +51,7 @@ export interface JovToolServices {
   dataDirectory: string;
 }
 
-/** Cloud mail, for one run, in the name of the account that was signed in when the run began. */
+/** The tools for cloud mail in one run of the agent. They use the account that was signed in when the run began. */
 export function createJovMailTools(
   context: BackendToolContext,
   { runtime, settings, fetch, dataDirectory }: JovToolServices,
@@ -97,7 +97,7 @@ export function createJovMailTools(
         const { outbox, preferences, journal } = await runtime.get();
         let queued: { Id?: string | number; Status?: number } = {};
         const carrier: MailCarrier = async ({ to: [address = ""], subject, text = "", html }, note) => {
-          // From now on the service may have the mail, and the program may end before it says so.
+          // From now on the service may have the mail. If the program ends before it answers, this result counts.
           note(PERHAPS_QUEUED);
           const body = html ?? textToSignatureHtml(text.trim());
           const request = {
@@ -220,7 +220,7 @@ function reasonOf({ MessageText }: JovAnswer): string {
 }
 
 function recordQuery(input: Record<string, unknown>): JovRecordQuery {
-  // 0 is a filter too.
+  // 0 is a valid filter, so only an empty value means that there is none.
   const code = (value: unknown) => (asText(value) === "" ? undefined : Number(value));
   return {
     PageNum: countWithin(input.page_num, 1, Number.MAX_SAFE_INTEGER),

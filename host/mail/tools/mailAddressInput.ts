@@ -3,7 +3,10 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { jsonIn } from "../../../shared/looseValues.ts";
 import { isSingleAddress } from "../../../shared/mail.ts";
 
-/** Bare addresses, however they are written: "Marco <marco@firm.com>", with a name beside them, several in one text. */
+/**
+ * Reads mail addresses however a model writes them: as "Marco <marco@firm.com>", with the name in a field of its own,
+ * or several in one text.
+ */
 export const mailAddresses = (description?: string, also: string[] = []) =>
   lenient(texts(description), { also, read: addressesIn });
 
@@ -20,7 +23,7 @@ function addressesIn(written: unknown): string[] {
       found.push(bare.trim());
       name = "";
     } else if (piece.trim()) {
-      // In "Weber, Anna <anna@firm.com>" the name has a comma.
+      // This piece may be the first half of a name with a comma, as in "Weber, Anna <anna@firm.com>".
       name += piece;
     }
   }

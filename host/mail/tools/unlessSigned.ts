@@ -1,8 +1,8 @@
 import { JsonMailPreferencesRepository } from "../signature/JsonMailPreferencesRepository.ts";
 
 /**
- * Without a signature a customer would get a mail that nobody has signed. Read from the file: whoever has no mailbox yet
- * needs no mail service for this.
+ * If the user has no signature, tells the agent to sign the mail itself, or a customer would get an unsigned one. The
+ * file is read directly, so that the mail service isn't started for a user without a mailbox.
  */
 export function unlessSigned(dataDirectory: string): string {
   return new JsonMailPreferencesRepository(dataDirectory).hasSignature()

@@ -17,7 +17,10 @@ import { TooltipContent } from "../shell/ui/Tooltip.tsx";
 import { mail } from "./api/mail.ts";
 import { CredentialHint } from "./management/CredentialHint.tsx";
 
-/** Takes the secret of an account that the agent has prepared. It goes to the host, past the conversation. */
+/**
+ * Here the user enters the password for a mail account that the agent has prepared. It goes straight to the host and
+ * never into the conversation.
+ */
 export default function EmailAccountSetupCard({
   conversationId,
   messageId,
@@ -48,11 +51,11 @@ export default function EmailAccountSetupCard({
     setError("");
     try {
       const account = await mail.accounts.get(accountId);
-      // The servers that stand here, whatever has become of the account meanwhile.
+      // Saves the servers that this card shows, even if the account has been changed since.
       const servers = { imap: { host: imapHost, port: imapPort }, smtp: { host: smtpHost, port: smtpPort } };
       await mail.accounts.save({ id: account.id, email: account.email, authMode, credential, ...servers });
       const { ok, imap, smtp } = await mail.accounts.test(accountId, "both");
-      // Both servers often say the same, so each is named.
+      // Names each server, because both often return the same message.
       const messages = [
         imap && `IMAP ${imap.ok ? texts.signedIn : failureInWords(imap)}`,
         smtp && `SMTP ${smtp.ok ? texts.signedIn : failureInWords(smtp)}`,
@@ -92,7 +95,8 @@ export default function EmailAccountSetupCard({
           </TooltipContent>
         </Tooltip.Root>
       </div>
-      {/* The model has chosen them, perhaps as a stranger's mail told it to. Never cut short: the end of a host says whose it is. */}
+      {/* The model chose these servers, perhaps because a foreign mail told it to, so the user has to see them. They
+         are never cut short: the end of a host name tells whose it is. */}
       <div className="rounded-row bg-sunken px-3 py-2 text-note">
         <p className="mb-1 text-muted">{texts.servers}</p>
         <dl className="grid select-text grid-cols-[auto_1fr] gap-x-3 font-mono">

@@ -1,7 +1,7 @@
 import { Select } from "../shell/ui/Select.tsx";
 
 interface LabelledSelectProps<Value extends string> {
-  /** For assistive technology: in a bar, the chosen option says enough to the eye. */
+  /** For screen readers only. In a toolbar the chosen option explains itself. */
   label: string;
   value: Value;
   options: { value: Value; label: string }[];
@@ -9,7 +9,7 @@ interface LabelledSelectProps<Value extends string> {
   className: string;
 }
 
-/** A choice of the height of a bar's buttons. */
+/** A select for a toolbar, as high as the buttons there. */
 export function LabelledSelect<Value extends string>({
   label,
   onChange,

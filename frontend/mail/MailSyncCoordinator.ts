@@ -2,14 +2,19 @@ import { MAIL_SYNC_PAGE_SIZE, type MailAccountView } from "../../shared/mail.ts"
 import { Signal } from "../../shared/Signal.ts";
 import { type MailProvider, mailProvider } from "./mailProvider.ts";
 
-/** In place of an account's id. */
+/** Used in place of an account's id to mean all accounts. */
 export const ALL_ACCOUNTS = "all";
 
 type Gateway = Pick<MailProvider, "connect" | "listMessages">;
 
-/** Has the host fetch the first page of inboxes anew, and then tells the list to read the host's cache again. */
+/**
+ * Has the host load the newest mails of the inboxes from the mail servers. Then it tells the list to read the host's
+ * cache again.
+ */
 export class MailSyncCoordinator {
-  /** By account: why its last refresh failed. The list itself still comes from the cache, and shows nothing of it. */
+  /**
+   * By account, why its last refresh failed. The list doesn't notice that, because its mails still come from the cache.
+   */
   readonly failures = new Map<string, unknown>();
   readonly #gateway: Gateway;
   readonly #accountSyncs = new Map<string, Promise<void>>();
@@ -23,10 +28,10 @@ export class MailSyncCoordinator {
 
   readonly subscribe = (listener: () => void): (() => void) => this.#finished.on(listener);
 
-  /** Rises after each batch, however it went. */
+  /** A number that goes up after each refresh, whether that succeeded or failed. */
   readonly getSnapshot = (): number => this.#revision;
 
-  /** Never fails. */
+  /** Refreshes all accounts. Never rejects; errors are logged. */
   refreshAll(): Promise<void> {
     this.#allAccountsSync ??= this.#refreshAccounts(() => true)
       .catch((error) => console.warn("[MailSync] Background synchronization failed:", error))
@@ -36,7 +41,7 @@ export class MailSyncCoordinator {
     return this.#allAccountsSync;
   }
 
-  /** Never fails. */
+  /** Refreshes one account, or all. Never rejects; errors are logged. */
   refreshAccount(accountId: string): Promise<void> {
     if (accountId === ALL_ACCOUNTS) return this.refreshAll();
     return this.#refreshAccounts(({ id }) => id === accountId).catch((error) =>

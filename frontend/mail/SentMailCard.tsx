@@ -13,7 +13,10 @@ import { letterOf } from "./letterOf.ts";
 
 const NO_CALLS: ChatToolCall[] = [];
 
-/** What an answer's calls have sent to whom, and what has not left. The first of their cards draws the list of all. */
+/**
+ * Lists the mails that the agent sent in one answer, and those that could not be sent. Each tool call has a card of its
+ * own, but only the first card draws the list.
+ */
 export default function SentMailCard({ conversationId, messageId, card }: NoticeCardProps) {
   const texts = useTexts(mailTexts).sentByAgent;
   const calls = useChatStore(({ conversations }) => {
@@ -36,7 +39,7 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
   );
 }
 
-/** A click shows the mail's text and files. */
+/** One mail in the list. A click shows its text and its attachments. */
 function MailLine({
   notice,
   input = {},
@@ -73,7 +76,7 @@ function MailLine({
   );
 }
 
-/** The end of a long list is out of sight. */
+/** Puts mails that were not sent first, because the end of a long list is out of sight. */
 function unsentFirst(cards: SentMailNotice[]): SentMailNotice[] {
   const isSent = ({ sentMail }: SentMailNotice) => Number(sentMail.state === "sent");
   return cards.toSorted((a, b) => isSent(a) - isSent(b));

@@ -2,11 +2,11 @@ import { hasTag } from "../../shared/mailSignature.ts";
 
 const ENDS_LINE = "br, p, div, li, tr, h1, h2, h3, h4";
 
-/** What the reader of a mail that the agent has written sees, as plain text. The tools know the text by several names. */
+/** The text of a mail that the agent has written, as its reader sees it. The tools have several names for this text. */
 export function letterOf({ html, text, content, body, message }: Record<string, unknown>): string {
   const written = String(html || text || content || body || message || "");
   if (!hasTag(written)) return written.trim();
-  // Parsed in a document of its own, in which nothing is loaded or run.
+  // `DOMParser` creates a separate document, in which nothing is loaded or run.
   const letter = new DOMParser().parseFromString(written, "text/html");
   for (const hidden of letter.querySelectorAll("style, script")) hidden.remove();
   for (const element of letter.querySelectorAll(ENDS_LINE))

@@ -19,28 +19,28 @@ interface MailView {
   /** An account's id, or `ALL_ACCOUNTS`. */
   filterId: string;
   mode: MailMode;
-  /** Empty for each account's default one. */
+  /** The path of a folder; empty for the default folder of each account. */
   mailbox: string;
 }
 
 interface MailPageState extends MailView {
-  /** Absent until they are read. */
+  /** Undefined until the accounts have been loaded. */
   accounts: MailAccountView[] | undefined;
   accountsError: string;
   query: string;
-  /** How many refreshes are under way. */
+  /** How many refreshes are running. */
   syncs: number;
-  /** By `mailKey`. */
+  /** The selected mails, by `mailKey`. */
   selection: ReadonlyMap<string, MailMessageKey>;
   isDeleting: boolean;
-  /** The key of the row that was clicked last, while its message is on its way. */
+  /** The key of the mail that was clicked last, while it is being loaded. */
   openingKey: string | undefined;
   openMessage: MailMessage | undefined;
 }
 
 const nothingChosen = { selection: new Map(), openingKey: undefined, openMessage: undefined };
 
-/** Account, folder and search text are still there when the user comes back to the page. */
+/** Account, folder and search text are kept here, so they are still set when the user comes back to the page. */
 export const useMailPageStore = create<MailPageState>(() => ({
   accounts: undefined,
   accountsError: "",
@@ -61,7 +61,7 @@ export async function loadAccounts(): Promise<void> {
     const { filterId, accounts: known } = getState();
     const isGone = filterId !== ALL_ACCOUNTS && !accounts.some(({ id }) => id === filterId);
     if (isGone) showView({ filterId: ALL_ACCOUNTS });
-    // Other accounts make the list start afresh; the same ones must not.
+    // Only set if the accounts have really changed, because a new array makes the list of mails start afresh.
     const hasChanged = JSON.stringify(accounts) !== JSON.stringify(known);
     if (hasChanged) mailSyncCoordinator.failures.clear();
     setState({ accountsError: "", ...(hasChanged && { accounts, mailbox: "", selection: new Map() }) });
@@ -70,12 +70,15 @@ export async function loadAccounts(): Promise<void> {
   }
 }
 
-/** What is out of sight must not stay selected: it would be deleted along with the rest. */
+/**
+ * Shows another account or folder, and clears the selection. Selected mails that nobody sees would be deleted along
+ * with others.
+ */
 export function showView(change: Partial<MailView>): void {
   setState({ mailbox: "", ...change, ...nothingChosen });
 }
 
-// Nor may what a refresh has taken out of the list.
+// Deselects mails that a refresh has removed from the list.
 shownRecords.store.subscribe(({ items }) => {
   const { selection } = getState();
   if (selection.size === 0) return;
@@ -101,13 +104,13 @@ export function setSelected(message: MailMessageKey, isSelected: boolean): void 
   setState({ selection });
 }
 
-/** It has left its folder. */
+/** Removes a mail that was moved or deleted from the list and from the selection. */
 export function forgetMessage(message: MailMessageKey): void {
   setSelected(message, false);
   shownRecords.remove(message);
 }
 
-/** Only the last click counts, whichever answer comes last. */
+/** Loads and shows a mail. If the user clicks several, only the last one is shown, whichever is loaded first. */
 export async function openDetail(summary: MailMessageSummary): Promise<void> {
   const key = mailKey(summary);
   const isWanted = () => getState().openingKey === key;
@@ -133,13 +136,13 @@ export async function openDetail(summary: MailMessageSummary): Promise<void> {
   }
 }
 
-/** The detail may show another message by the time an action on this one has ended. */
+/** Closes the dialog if it still shows this mail. It may show another by the time an action on this one has ended. */
 export function closeDetail(message: MailMessageKey): void {
   const { openMessage } = getState();
   if (openMessage && mailKey(openMessage) === mailKey(message)) setState({ openMessage: undefined });
 }
 
-/** What could not be deleted stays selected. */
+/** Deletes the selected mails. Those that cannot be deleted stay selected. */
 export async function deleteSelected(): Promise<void> {
   const messages = [...getState().selection.values()];
   if (messages.length === 0) return;

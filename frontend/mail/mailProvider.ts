@@ -9,7 +9,7 @@ interface ReplyOptions extends Pick<MailSendInput, "cc" | "bcc" | "accountId"> {
   body?: string;
 }
 
-/** The pages' one way to the user's own mailboxes. Credentials and connections stay in the host. */
+/** All that the pages do with the user's own mailboxes. Credentials and connections stay in the host. */
 export const mailProvider = {
   connect: mail.accounts.list,
   listFolders: mail.accounts.mailboxes,
@@ -26,7 +26,7 @@ export const mailProvider = {
 
 export type MailProvider = typeof mailProvider;
 
-/** To the senders alone, or to whom they have named in their place, in plain text. */
+/** An answer in plain text. It goes only to the sender, or to the reply address that he has named. */
 export function buildReply(message: Answered, { body, ...options }: ReplyOptions = {}): MailSendInput {
   const { from, replyTo = from, subject } = message;
   return {

@@ -3,7 +3,7 @@ import { getTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 
-/** Stays until the user closes it: he believes that he has stopped the mail. */
+/** Tells the user that a mail has left although he stopped the agent. The message stays until he closes it. */
 export function showUnstoppedMail({ recipients, subject }: UnstoppedMail): void {
   const { notStopped, separator } = getTexts(mailTexts).sentByAgent;
   useToastStore.getState().addToast({

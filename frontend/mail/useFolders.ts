@@ -4,8 +4,8 @@ import { mailSyncCoordinator } from "./MailSyncCoordinator.ts";
 import { mailProvider } from "./mailProvider.ts";
 
 /**
- * The paths of an account's folders; none until they have been read. They are read again with each refresh and after
- * each change of the accounts, since a first try can fail for a wrong password.
+ * The paths of an account's folders, or an empty list until they have been loaded. They are loaded again after each
+ * refresh and each change of the accounts, because the first try may fail, for example for a wrong password.
  */
 export function useFolders(account: MailAccountView | undefined): string[] {
   const [answer, setAnswer] = useState<{ accountId: string; paths: string[] }>();

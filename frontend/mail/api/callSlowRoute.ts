@@ -1,10 +1,15 @@
 import type { ApiRoute } from "../../../shared/api/route.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
 
-/** Above what the host allows a server: a send that the page gives up on is sent again by hand. */
+/**
+ * Longer than the host waits for a mail server. If the page gave up earlier, the user would send the same mail again.
+ */
 const TIMEOUT_MS = 15 * 60_000;
 
-/** For what waits for a mail server. It keeps out of the page's queue, which three such calls would stop. */
+/**
+ * Calls a route that waits for a mail server. Such calls bypass the page's request queue, which three of them would
+ * block.
+ */
 export function callSlowRoute<Input extends object, Answer>(
   route: ApiRoute<Input, Answer>,
   input: NoInfer<Input>,

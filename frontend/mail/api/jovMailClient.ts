@@ -19,7 +19,7 @@ function ask<Data>(operation: JovOperation, payload?: object): Promise<JovAnswer
   return callSlowRoute(requestJov, request) as Promise<JovAnswer<Data>>;
 }
 
-/** The cloud mail service, through the host, in the name of whoever is signed in. */
+/** The cloud mail service. Requests go through the host, in the name of the signed-in account. */
 export const jovMailClient = {
   getCreditInfo: () => ask<JovCredit>("getCreditInfo"),
   migrateCredit: (creditCount: number) => ask<JovMigration>("migrateCredit", { creditCount }),
@@ -30,7 +30,7 @@ export const jovMailClient = {
   resendAll: () => ask("resendAll"),
 };
 
-/** Turns the service's refusal into a failure: with its words, or else with these. */
+/** Returns the data of an answer. If the service has refused, throws its message or, if it gave none, `otherwise`. */
 export function granted<Data>(
   { Result, Data, MessageText }: JovAnswer<Data>,
   otherwise: string,
@@ -41,6 +41,6 @@ export function granted<Data>(
 
 export const jovMailSettings = {
   get: () => callRoute(readJovSettings, {}),
-  /** The empty text clears it. */
+  /** An empty text removes the stored address. */
   set: (email: string) => callRoute(saveJovSettings, { default_reply_email: email }),
 };

@@ -11,12 +11,18 @@ import { LocalApiRequestScheduler } from "../../shell/api/LocalApiRequestSchedul
 import { callRoute } from "../../shell/api/localApi.ts";
 import { callSlowRoute } from "./callSlowRoute.ts";
 
-/** How many calls of one account run at once. Those that the cache may answer don't wait behind the others. */
+/**
+ * How many requests of one account may run at once. Lists that may come from the cache have a lane of their own, so
+ * that they don't wait for the mail server.
+ */
 const PLACES = { server: 1, cache: 2 };
 
 const lanes = new Map<string, LocalApiRequestScheduler>();
 
-/** Calls that take turns within their account, so that a dead server cannot use up all connections. */
+/**
+ * Makes the requests of an account wait for each other. So a mail server that doesn't answer cannot use up all
+ * connections to the host.
+ */
 function callsOf(accountId = "", lane: keyof typeof PLACES = "server"): typeof callSlowRoute {
   const key = `${lane}:${accountId}`;
   const scheduler = lanes.get(key) ?? new LocalApiRequestScheduler(PLACES[lane], PLACES[lane]);
@@ -24,7 +30,7 @@ function callsOf(accountId = "", lane: keyof typeof PLACES = "server"): typeof c
   return (route, input) => scheduler.schedule("normal", () => callSlowRoute(route, input));
 }
 
-/** Of a whole message, no more than what names it goes to the host. */
+/** Picks the fields that identify a message, so that the rest of it isn't sent to the host. */
 function keyOf({ accountId, mailbox, uid, uidValidity }: MailMessageKey): MailMessageKey {
   return { accountId, mailbox, uid, uidValidity };
 }

@@ -20,7 +20,7 @@ export function BulkActions({ onDone }: { onDone: () => void }) {
   const [chosen, setChosen] = useState<Action>();
   const [isActing, setActing] = useState(false);
 
-  /** After a failure the question stays, for another try. */
+  /** If the action fails, the dialog stays open, so that the user can try again. */
   async function runAction({ name, success }: Action): Promise<void> {
     setActing(true);
     try {

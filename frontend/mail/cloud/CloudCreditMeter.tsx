@@ -7,7 +7,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { formatCount } from "./formatting.ts";
 
-/** From this share of the total down, the credit is shown as running out. */
+/** If no more than this share of the total is left, the credit is shown as running low. */
 const LOW_RATIO = 0.1;
 
 interface CloudCreditMeterProps {

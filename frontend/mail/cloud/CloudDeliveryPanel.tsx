@@ -18,7 +18,7 @@ import { SendRecordList, StatusSummary } from "./SendRecordList.tsx";
 import { SendRecords } from "./SendRecords.ts";
 import { useCloudCredit } from "./useCloudCredit.ts";
 
-/** What the cloud service has sent for the user, in the mail list's place. */
+/** Shows what the cloud service has sent for the user, in place of the list of mails. */
 export function CloudDeliveryPanel({ onBack }: { onBack: () => void }) {
   const texts = useTexts(cloudMailTexts).cloud;
   const loginName = useAuthStore(({ user }) => user?.loginName);

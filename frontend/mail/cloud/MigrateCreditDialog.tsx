@@ -12,13 +12,16 @@ import { jovMailClient } from "../api/jovMailClient.ts";
 import { formatCount } from "./formatting.ts";
 
 interface MigrateCreditDialogProps {
-  /** What the user holds outside the product; without it no amount is too large. */
+  /**
+   * The credit that the user holds at the mail service itself and can move into this program. If it is unknown, any
+   * amount is accepted.
+   */
   jovCredit: number | null | undefined;
   onClose: () => void;
   onMigrated: () => void;
 }
 
-/** Drawn only while it is open, so that it begins afresh each time. */
+/** Mounted only while it is open, so that it starts with an empty field each time. */
 export function MigrateCreditDialog({ jovCredit, onClose, onMigrated }: MigrateCreditDialogProps) {
   const { t, format } = useI18n();
   const { migrate: texts, common } = useTexts(cloudMailTexts);
@@ -60,7 +63,7 @@ export function MigrateCreditDialog({ jovCredit, onClose, onMigrated }: MigrateC
     onClose();
   }
 
-  // Keys keep the confirming button from inheriting the focus of "next".
+  // Without keys, React would turn the button "next" into "confirm", which would then already have the focus.
   const footer =
     step === "input" ? (
       <>

@@ -16,7 +16,7 @@ function detailStatusBadge(status: number) {
   return [status === JOV_STATUS.interrupted ? "statusInterrupted" : "statusUnsent", "neutral"] as const;
 }
 
-/** What the list knows of a record, at once; what else the service tells, when it comes. */
+/** The details of a sent mail. What the list knows is shown at once, and the rest when the service has answered. */
 export function SendRecordDetail({ record, onClose }: { record: JovSendRecord; onClose: () => void }) {
   const { sendRecord: texts, cloud } = useTexts(cloudMailTexts);
   const [{ ReplyEmail, Content }, setDetail] = useState<Record<string, unknown>>({});

@@ -77,7 +77,7 @@ export function StatusSummary({
   queue?: Record<string, unknown>;
 }) {
   const texts = useTexts(cloudMailTexts).cloud;
-  // The service has not said which members it sends, so each is shown under its own name.
+  // The service doesn't document these fields, so each is shown under the name that it sends.
   const queueFacts = Object.entries(queue).flatMap(([name, value]) =>
     typeof value === "number" || typeof value === "string" ? `${name} ${value}` : [],
   );

@@ -17,7 +17,7 @@ const DAYS_BEFORE_TODAY = { today: 0, "7d": 6, "30d": 29 };
 
 export interface RecordFilters {
   status: "all" | keyof typeof JOV_STATUS;
-  /** The whole address. */
+  /** The recipient's whole address. */
   recipient: string;
   opening: "all" | "opened" | "unopened";
   range: "all" | keyof typeof DAYS_BEFORE_TODAY;
@@ -26,16 +26,19 @@ export interface RecordFilters {
 interface SendRecordsState {
   filters: RecordFilters;
   records: JovSendRecord[];
-  /** The last answer, with its total and its counts. */
+  /** The service's last answer, which also contains the number of records for each status. */
   summary: JovRecordPage | undefined;
-  /** In the service's own words. */
+  /** The state of the sending queue, as the service reports it. */
   queue: Record<string, unknown> | undefined;
   isLoading: boolean;
-  /** Why the last load failed; what was shown before stays. */
+  /** Why the last load failed. The records loaded before are still shown. */
   error: string;
 }
 
-/** The cloud service's records of one account, page by page. One load runs at a time. */
+/**
+ * The cloud service's records of the mails that one account has sent, loaded page by page. Only one load runs at a
+ * time.
+ */
 export class SendRecords {
   readonly store = createStore<SendRecordsState>(() => ({
     filters: { status: "all", recipient: "", opening: "all", range: "all" },
@@ -53,7 +56,7 @@ export class SendRecords {
     this.reload();
   }
 
-  /** Asked for during a load, it runs once after it. */
+  /** If a load is already running, the reload follows when that has ended. */
   reload(): void {
     if (this.store.getState().isLoading) this.#isReloadWanted = true;
     else void this.#load(1);
@@ -72,7 +75,7 @@ export class SendRecords {
         jovMailClient.queueInfo().catch(() => undefined),
       ]);
       const summary = granted(list, getTexts(cloudMailTexts).common.retryLater) ?? {};
-      // Mail that was queued meanwhile pushes records that are shown onto the next page.
+      // Mails queued since the last page was loaded push its last records onto this one. Those are not added again.
       const shown = page > 1 ? getState().records : [];
       const further = (summary.List ?? []).filter(({ Id }) => !shown.some((record) => record.Id === Id));
       this.#page = summary.PageNum ?? page;

@@ -4,7 +4,7 @@ export function formatCount(count: number | null | undefined): string {
   return count === undefined || count === null ? "—" : count.toLocaleString(getLocale());
 }
 
-/** The service's times are local ones; what does not read as one stays as it is. */
+/** The cloud service gives times in local time. A text that is not a time is shown as it is. */
 export function formatRecordTime(text: string | undefined): string {
   if (!text) return "—";
   const time = new Date(text.replace(" ", "T"));

@@ -7,14 +7,14 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import { granted, jovMailClient } from "../api/jovMailClient.ts";
 
 interface CreditState {
-  /** Absent until it is read. */
+  /** Undefined until it has been loaded. */
   credit?: JovCredit;
   isRefreshing?: boolean;
-  /** Why the last reading failed. */
+  /** Why the credit could not be loaded the last time. */
   error?: string;
 }
 
-/** The credit of whoever is signed in, read when the view appears. */
+/** The cloud mail credit of the signed-in account. It is loaded when the view appears. */
 export function useCloudCredit(): CreditState & { refresh: () => Promise<void> } {
   const token = useAuthStore(({ user }) => user?.tokenValue);
   const [state, setState] = useState<CreditState>({});

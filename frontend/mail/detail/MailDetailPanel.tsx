@@ -22,11 +22,11 @@ interface MailDetailPanelProps {
   account: MailAccountView | undefined;
   onClose: () => void;
   onReply: (message: MailMessage) => void;
-  /** The message has left its folder. */
+  /** Called when the message has been moved or deleted. */
   onChanged: () => void;
 }
 
-/** One message, over the page. Give it a `key`: it shows one message for its whole life. */
+/** Shows one message in a dialog. For another message it has to be mounted anew, so give it a `key`. */
 export function MailDetailPanel({ message, account, onClose, onReply, onChanged }: MailDetailPanelProps) {
   const { t, format, locale } = useI18n();
   const texts = useTexts(mailTexts).detail;
@@ -168,7 +168,7 @@ function People({ label, people }: { label: string; people: MailAddress[] }) {
         {only?.name && !another ? (
           <>
             <span className="truncate">{only.name}</span>
-            {/* Never cut short: a stranger chooses his name, and the address says who he is. */}
+            {/* The address is never cut short: a sender can choose any name, and only the address tells who he is. */}
             <span className="max-w-full shrink-0 break-all">{`<${only.address}>`}</span>
           </>
         ) : (

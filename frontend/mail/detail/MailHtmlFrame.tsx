@@ -10,14 +10,15 @@ import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
 interface MailHtmlFrameProps {
   html: string;
   label: string;
-  /** Keys that are pressed in a frame never reach the page. */
+  /** Called when the user presses Escape in the frame. The page itself doesn't get keys pressed there. */
   onEscape: () => void;
   className?: string;
 }
 
 /**
- * Shows a mail's HTML as it is, where none of it can run, send a form or go elsewhere. The frame comes from another
- * site than the page, so the browser draws it in a process of its own: a picture without end holds up nothing else.
+ * Shows a mail's HTML as it is, but the mail cannot run scripts, send forms or open other pages. The frame is loaded
+ * from another site than the page, so the browser draws it in a process of its own, and a gigantic picture cannot
+ * freeze the window.
  */
 export function MailHtmlFrame({ html, label, onEscape, className }: MailHtmlFrameProps) {
   const frameRef = useRef<HTMLIFrameElement>(null);
@@ -43,7 +44,7 @@ export function MailHtmlFrame({ html, label, onEscape, className }: MailHtmlFram
         currentTarget.contentWindow?.postMessage({ html, fontFamily } satisfies MessageToMailFrame, "*");
       }}
       className={className}
-      // Mail is written for white paper.
+      // Mails are written for a white background, so they keep it in dark mode.
       style={{ background: "#fff", colorScheme: "light" }}
     />
   );

@@ -1,11 +1,14 @@
 import type { MouseEvent } from "react";
 import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
 
-/** Ends before punctuation that belongs to the sentence, and where Chinese goes on without a space. */
+/**
+ * Finds web addresses in a text. An address ends before punctuation that belongs to the sentence, and before Chinese
+ * text that follows without a space.
+ */
 const ADDRESS =
   /(https?:\/\/[^\s<>"\u3000-\u9fff\uff00-\uffef]*[^\s<>"'.,;:!?)\]\u3000-\u9fff\uff00-\uffef])/i;
 
-/** A mail without HTML: as it was typed, and its web addresses can be followed. */
+/** Shows a mail without HTML as it was typed, with its web addresses as links. */
 export function MailText({ text }: { text: string }) {
   const follow = (event: MouseEvent<HTMLAnchorElement>) => {
     event.preventDefault();

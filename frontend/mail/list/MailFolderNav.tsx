@@ -16,14 +16,14 @@ export function MailFolderNav({ account }: { account: MailAccountView }) {
   const paths = useFolders(account);
   const folders = presentFolders(paths, imap.defaultMailbox);
   const shownPath = useStore(shownRecords.store, ({ items }) => items[0]?.mailbox);
-  // Of several sent folders the server names one.
+  // An account may have several sent folders, and the server decides which one is shown. So it is taken from the list.
   const sentPath = shownPath ?? folderOfKind("sent", paths);
   const selectedPath = mailbox || (mode === "inbox" ? imap.defaultMailbox : sentPath);
   return (
     <nav
       aria-label={navLabel}
       className="flex shrink-0 gap-1 overflow-x-auto px-5 pt-1 pb-2 [scrollbar-width:none]"
-      // Without a scroll bar, a mouse has only its wheel.
+      // There is no scroll bar, so the mouse wheel has to move the folders sideways.
       onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
     >
       {folders.map(({ path, label, kind }) => (
@@ -38,7 +38,7 @@ export function MailFolderNav({ account }: { account: MailAccountView }) {
               ? "bg-accent-soft font-medium text-accent"
               : "text-secondary hover:bg-hover",
           )}
-          // Of mail that the user has sent, the list names the recipients.
+          // In a sent folder the list shows the recipients, not the sender.
           onClick={() => showView({ mailbox: path, mode: kind === "sent" ? "sent" : "inbox" })}
         >
           {label}

@@ -15,7 +15,7 @@ const ON_HOVER = "opacity-0 group-hover:opacity-100 group-has-focus-visible:opac
 interface MailRowProps {
   message: MailMessageSummary;
   mode: MailMode;
-  /** Given where the list mixes accounts. */
+  /** Only set if the list contains the mails of several accounts. */
   accountAddress: string | undefined;
 }
 

@@ -10,7 +10,7 @@ import { mailProvider } from "../mailProvider.ts";
 import { MailRecords } from "./MailRecords.ts";
 import { shownSubject } from "./presentation.ts";
 
-/** The list of the Mail page. */
+/** The list of mails on the Mail page. */
 export const shownRecords = new MailRecords(mailProvider, {
   arrived(messages) {
     const { newMail, newMailFrom, newMailCount } = getTexts(mailTexts).records;
@@ -30,7 +30,7 @@ export function refreshRecords(worksAgain?: (accountId: string) => boolean): voi
   void shownRecords.reload(worksAgain);
 }
 
-/** Keeps the list as the server has it, as long as somebody sees it. Out of sight, the host tells of new mail. */
+/** Keeps the list up to date while the window is visible. When it isn't, the host notifies the user of new mail. */
 export function followInboxes(): () => void {
   const { failures } = mailSyncCoordinator;
   const refreshIfSeen = () => document.hidden || refreshRecords();

@@ -42,7 +42,7 @@ const SWITCHES = [
 interface AccountFormProps {
   draft: AccountDraft;
   isSaving: boolean;
-  /** What the last try has brought; it stands at the button. */
+  /** The result of the last attempt to save, shown above the buttons. */
   outcome: ReactNode;
   onChange: (draft: AccountDraft) => void;
   onSave: () => void;
@@ -176,7 +176,7 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
   );
 }
 
-/** While the host is to detect it, by the address. */
+/** The chosen provider or, if the host is to detect it, the one to which the address belongs. */
 function useProviderOf({ provider, email }: AccountDraft): string | undefined {
   const [known, setKnown] = useState<{ id: string; domains: string[] }[]>([]);
   useEffect(() => void mail.providers().then(setKnown, () => {}), []);

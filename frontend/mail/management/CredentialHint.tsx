@@ -3,7 +3,7 @@ import { openUrl } from "../../shell/desktopBridge/shell.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
 
-/** Where the providers give out the codes that let a mail program in. */
+/** The pages on which the mail providers give out app passwords. */
 const PAGES: Record<string, string> = {
   163: "https://mail.163.com",
   vip163: "https://vip.163.com",
@@ -18,7 +18,7 @@ const PAGES: Record<string, string> = {
   aliyun: "https://mail.aliyun.com",
 };
 
-/** Says where an app password comes from, with the way there for a provider that is known. */
+/** Tells the user where to get an app password, with a link if the provider is known. */
 export function CredentialHint({ provider = "" }: { provider?: string }) {
   const texts = useTexts(emailAccountTexts);
   const page = PAGES[provider];

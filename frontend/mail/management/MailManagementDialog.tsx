@@ -10,7 +10,7 @@ import { MailPreferencesPanel } from "./MailPreferencesPanel.tsx";
 
 const CONTENT = "overlay-scroll -mr-5 -mb-5 min-w-0 flex-1 pt-1 pr-5 pb-5 pl-5 outline-none";
 
-/** Opens on the accounts; each tab reads its data anew whenever it is shown. */
+/** Always opens with the accounts. Each tab loads its data again when it is shown. */
 export function MailManagementDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const texts = useTexts(mailTexts).management;
   const [tab, setTab] = useState("accounts");
@@ -29,7 +29,8 @@ export function MailManagementDialog({ open, onClose }: { open: boolean; onClose
       <Tabs.Root
         value={tab}
         onValueChange={(chosen) => void leaveForms(() => setTab(chosen))}
-        // The question gives the focus back to the tab that was pressed, which would press it again.
+        // `leaveForms` may ask about unsaved changes, and afterwards the tab gets the focus back. With automatic
+        // activation, that focus would press the tab again.
         activationMode="manual"
         orientation="vertical"
         className="flex h-full pt-2"

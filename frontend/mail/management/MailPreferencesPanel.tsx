@@ -64,7 +64,7 @@ export function MailPreferencesPanel() {
   }
 
   if (activity === "loading") return <LoadingState />;
-  // Empty fields in its place would clear the stored signature at the next save.
+  // Shows no form: its empty fields would delete the stored signature at the next save.
   if (loadError) return <ErrorState title={preferences.loadFailed} detail={loadError} onRetry={load} />;
   const preview = sanitizeSignatureHtml(signature);
   return (
@@ -98,7 +98,7 @@ export function MailPreferencesPanel() {
         {preview ? (
           <div
             className={SIGNATURE_LOOK}
-            // A link would take the whole window to its page.
+            // A click on a link in the signature would load its page in place of the whole program.
             onClickCapture={(event) => event.preventDefault()}
             // biome-ignore lint/security/noDangerouslySetInnerHtml: it has just been sanitised
             dangerouslySetInnerHTML={{ __html: preview }}

@@ -12,7 +12,7 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { showSignature } from "./showSignature.ts";
 
-/** Gives back to a signature's tags what the page's own styles take from them. */
+/** Styles for the links and lists in a signature, because the page's own styles make them look like plain text. */
 export const SIGNATURE_LOOK =
   "select-text break-words text-body [&_a[href]]:text-accent [&_a[href]]:underline [&_ol]:list-decimal [&_ol]:pl-5 [&_ul]:list-disc [&_ul]:pl-5";
 
@@ -35,7 +35,7 @@ export function MailSignatureEditor({
   const areaRef = useRef<HTMLDivElement>(null);
   const isComposing = useRef(false);
   const [showsHtml, setShowsHtml] = useState(false);
-  /** What was selected when the question for a link's address took the keyboard. */
+  /** The text that was selected before the dialog for the link's address took the focus. */
   const [linkRange, setLinkRange] = useState<Range>();
 
   useLayoutEffect(() => {
@@ -44,9 +44,9 @@ export function MailSignatureEditor({
 
   const readInput = () => {
     const area = areaRef.current;
-    // An input method loses its word when the text around it is replaced.
+    // While the user composes a word with an input method, replacing the text would destroy that word.
     if (!area || isComposing.current) return;
-    // The browser leaves a line break where all text was deleted.
+    // When all text has been deleted, the browser leaves a line break behind.
     const html = area.innerHTML === "<br>" ? "" : sanitizeSignatureHtml(area.innerHTML);
     showSignature(area, html);
     onChange(html);
@@ -148,7 +148,7 @@ export function MailSignatureEditor({
       {linkRange && (
         <LinkPrompt
           onAnswer={(address) => {
-            // The dialog keeps the keyboard as long as it stands.
+            // Closes the dialog right now, because the editor cannot get the focus while it is open.
             flushSync(() => setLinkRange(undefined));
             if (address) apply("createLink", linkRange, address);
           }}
@@ -184,7 +184,7 @@ function LinkPrompt({ onAnswer }: { onAnswer: (address: string) => void }) {
           onChange={({ target }) => setAddress(target.value)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-            // Else the key goes on into the signature.
+            // Otherwise Enter would also be typed into the signature.
             event.preventDefault();
             confirm();
           }}

@@ -7,7 +7,7 @@ import { Select } from "../../shell/ui/Select.tsx";
 
 type Settings = Partial<ImapSettings & SmtpSettings>;
 
-/** The port that goes with each encryption. */
+/** The usual port for each kind of encryption. */
 const USUAL_PORTS = { imap: { tls: 993, starttls: 143 }, smtp: { tls: 465, starttls: 587 } };
 
 interface ServerEditorProps {

@@ -1,9 +1,11 @@
 import type { ImapSettings, MailAccountInput, MailAccountView, SmtpSettings } from "../../../shared/mail.ts";
 
-/** In place of a provider: the host detects it from the address. */
+/** Chosen instead of a provider, so that the host detects it from the address. */
 export const AUTO = "auto";
 
-/** What the form holds. What a new account leaves out of its servers comes from the provider's preset. */
+/**
+ * The values of the account form. What a new account doesn't say about its servers comes from the provider's preset.
+ */
 export interface AccountDraft extends Required<Omit<MailAccountInput, "id">> {
   id?: string;
   imap: Partial<ImapSettings>;
@@ -31,7 +33,7 @@ export function accountDraft(account: MailAccountView): AccountDraft {
   return { id, email, name, displayName, provider, authMode, credential: "", ...flags, imap, smtp };
 }
 
-/** The host takes blank texts as not given. */
+/** Blank texts can stay, because the host treats them as missing. */
 export function accountInput({ provider, ...draft }: AccountDraft): MailAccountInput {
   return { ...draft, ...(provider !== AUTO && { provider }) };
 }

@@ -1,16 +1,19 @@
 /**
- * Puts sanitised HTML into the editor, unless it shows that already: new content costs the caret, what can be
- * undone, and the word that an input method is building.
+ * Puts sanitised HTML into the editor, unless it already shows that. New content moves the cursor, and loses the undo
+ * history and any word that an input method is composing.
  */
 export function showSignature(area: HTMLElement, html: string): void {
-  // The browser writes a space at the end of a line as one that does not break.
+  // At the end of a line, the browser writes a space as "&nbsp;".
   if (area.innerHTML.replaceAll("&nbsp;", " ") === html) return;
   const behindCaret = document.activeElement === area ? lengthBehindCaret(area) : undefined;
   area.innerHTML = html;
   if (behindCaret !== undefined) placeCaret(area, behindCaret);
 }
 
-/** Counted from the end: what was just pasted stands before the caret, and may shrink. */
+/**
+ * The position of the cursor, counted from the end of the text. What was just pasted is before the cursor, and may have
+ * been shortened.
+ */
 function lengthBehindCaret(area: HTMLElement): number {
   const { focusNode, focusOffset } = getSelection() as Selection;
   const range = document.createRange();

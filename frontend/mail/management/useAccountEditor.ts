@@ -9,12 +9,12 @@ import { mail } from "../api/mail.ts";
 import { loadAccounts, useMailPageStore } from "../mailPageStore.ts";
 import { type AccountDraft, accountDraft, accountInput, NEW_ACCOUNT } from "./accountDraft.ts";
 
-/** What the last action has brought, a line for each thing that it has to say. */
+/** The messages shown after an action, one for each line. */
 export type Outcome = { ok: boolean; text: string }[];
 
-/** What the user does with his accounts. The accounts themselves are the page's. */
+/** What the user does with his mail accounts. The accounts themselves are in `useMailPageStore`. */
 export function useAccountEditor() {
-  // Without an account there is only one thing to do here.
+  // If there is no account yet, the form for a new one is open from the start.
   const [form, setForm] = useState(() =>
     useMailPageStore.getState().accounts?.length === 0 ? NEW_ACCOUNT : undefined,
   );
@@ -50,7 +50,7 @@ export function useAccountEditor() {
     const texts = getTexts(emailAccountTexts);
     if (!draft.email.trim()) throw new Error(texts.emailRequired);
     const saved = await mail.accounts.save(accountInput(draft));
-    // The next try changes this account; without its id each try would add one.
+    // The form takes over the id of the new account. Without it, every further attempt would add another account.
     setForm({ ...accountDraft(saved), credential: draft.credential });
     setHasEdits(false);
     const result = saved.hasCredential ? await mail.accounts.test(saved.id) : undefined;
@@ -68,7 +68,7 @@ export function useAccountEditor() {
       setForm(draft);
       setHasEdits(true);
     },
-    /** Nothing closes it. */
+    /** Shows the form with this draft. Without a draft it closes the form. */
     showForm(draft?: AccountDraft): void {
       setForm(draft);
       setHasEdits(false);

@@ -29,7 +29,10 @@ import { linkTargetsOf } from "./vault/wikiLinks.ts";
 
 const PREVIEW_BYTES = 512 * 1024;
 
-/** The vault in the terms of the knowledge page: a tree of documents, a graph, a report on its health. */
+/**
+ * Gives the knowledge page and the `knowledge_` tools what they need of the vault: a tree of documents, a graph of
+ * their links, and a report on problems.
+ */
 export class WikiCompatibilityAdapter {
   readonly #vault: WikiVault;
   readonly #evidence: EvidenceCheck;
@@ -39,7 +42,7 @@ export class WikiCompatibilityAdapter {
     this.#evidence = evidence;
   }
 
-  /** What other programs have changed is listed. */
+  /** Scans the disk, so that files which other programs have changed are listed correctly. */
   async list(): Promise<KnowledgeTreeListing> {
     const { files, failures } = await this.#vault.scanPages();
     if (failures.length > 0) throw failures[0];
@@ -54,7 +57,10 @@ export class WikiCompatibilityAdapter {
     };
   }
 
-  /** Any file of the page tree, be it a valid page or not, and any text in the raw layer. */
+  /**
+   * Reads the beginning of a file for the preview. It may be any file among the pages, even if it is no valid page, or
+   * any text in the raw layer.
+   */
   async read(requested: string): Promise<KnowledgeDocumentPreview> {
     const path = withSlashes(requested);
     const file = await unlessMissing(open(this.#fileAt(path)));
@@ -63,7 +69,7 @@ export class WikiCompatibilityAdapter {
       const { size } = await file.stat();
       const truncated = size > PREVIEW_BYTES;
       const bytes = await readRange(file, 0, Math.min(size, PREVIEW_BYTES));
-      // As a stream, a character that the limit cuts in two is held back.
+      // With `stream`, the decoder leaves out a last character that the size limit has cut in two.
       const text = new TextDecoder(encodingOf(bytes)).decode(bytes, { stream: truncated });
       const note = `\n\n> 预览已截断：文件共 ${size} 字节。请在知识库文件夹中打开原文件查看完整内容。\n`;
       return {
@@ -78,7 +84,10 @@ export class WikiCompatibilityAdapter {
     }
   }
 
-  /** The whole text of a page, of a text in the raw layer, or of a finding that waits to be worked in. */
+  /**
+   * Returns the whole text of a page, of a text in the raw layer, or of a finding from a chat that is not worked into
+   * the pages yet.
+   */
   async readWhole(requested: string): Promise<{ path: string; content: string; title: string }> {
     const { queue } = this.#vault;
     const finding = (await queue.list("queued")).find(({ id }) => id === requested);
@@ -154,14 +163,15 @@ export class WikiCompatibilityAdapter {
     const [name, ...deeper] = segmentsOf(path);
     if (name === undefined || deeper.length > 0) throw new Failure("knowledge.nestedCategory", { path });
     if (isEvidenceCategory(name)) throw new Failure("knowledge.reservedCategory");
-    // A folder made by hand under a name that no category may have must not stand in the way of the new one.
+    // `scaffold` refuses names that no category may have. If somebody has made a folder with such a name by hand, the
+    // new category must be created all the same.
     const others = (await this.#vault.categoryFolders()).filter((folder) => isValidName(folder));
     await this.#vault.scaffold([name, ...others]);
   }
 
   /**
-   * A page that is there already is updated: what it says of itself and its sources follow the new text, which may bring
-   * front matter of its own.
+   * Creates a page at this path, or updates the one that is there. An updated page takes its sources from the new text,
+   * and its other fields from the front matter that this text may have.
    */
   async writeDocument(
     path: string,
@@ -170,7 +180,8 @@ export class WikiCompatibilityAdapter {
   ): Promise<WikiWriteResult> {
     const segments = segmentsOf(withoutMarkdownEnding(path));
     const file = `${segments.join("/")}.md`;
-    // Only the user makes folders in a category. What lies there can be updated.
+    // Only the user makes subfolders in a category. A page that lies in one can be updated, but no new page is created
+    // there.
     const isThere = segments.length > 2 && (await this.#vault.pages()).some((page) => page.path === file);
     const [type, title, ...deeper] = isThere ? [segments[0], segments.at(-1)] : segments;
     if (type === undefined || title === undefined) throw new Error("Wiki 页面必须位于分类目录下");
@@ -207,7 +218,10 @@ export class WikiCompatibilityAdapter {
   }
 }
 
-/** An import is called as its document is, and a finding of a chat by its title. */
+/**
+ * The name by which the user knows the material: the file name of an imported document, or the title of a finding from
+ * a chat.
+ */
 function nameOfMaterial({ title, captureKind, evidence, attachments }: WikiCapture): string {
   return captureKind === "chat-only" ? title : baseName(attachments[0] ?? evidence);
 }

@@ -36,11 +36,14 @@ import { WikiCompatibilityAdapter } from "./WikiCompatibilityAdapter.ts";
 
 interface Verdict {
   disposition: Disposition;
-  /** The title of the page that was made of the source. */
+  /** The title of the page that was written from the source. */
   title?: string | undefined;
 }
 
-/** The front door of the wiki for routes and tools. Nobody gets through before older pages are converted. */
+/**
+ * Routes and tools reach the wiki only through this class. It converts the pages of older versions before anybody can
+ * use them.
+ */
 export class WikiService {
   readonly #vault: WikiVault;
   readonly #migrator: LegacyWikiMigrator;
@@ -48,7 +51,7 @@ export class WikiService {
   readonly #evidence: EvidenceCheck;
   #readiness: Promise<WikiMigrationResult> | undefined;
 
-  /** Touches the disk only when it is used. */
+  /** Does not touch the disk. That happens at the first call of a method. */
   constructor(root: string, importLimits?: ImportLimits) {
     this.#vault = new WikiVault(root);
     this.#migrator = new LegacyWikiMigrator(this.#vault);
@@ -56,7 +59,9 @@ export class WikiService {
     this.#evidence = new EvidenceCheck(this.#vault.layout);
   }
 
-  /** All callers share one run; one that fails is forgotten, so that the next call tries again. */
+  /**
+   * Converts the pages of older versions. All callers wait for the same run. If it fails, the next call tries again.
+   */
   ensureReady(): Promise<WikiMigrationResult> {
     return this.#readiness ?? this.migrate();
   }
@@ -115,7 +120,7 @@ export class WikiService {
     };
   }
 
-  /** Like an import, and gives each document a page with its text. */
+  /** Imports documents like `import`, and also creates a page with the text of each. */
   async ingest(
     path: string,
     category = DEFAULT_IMPORT_CATEGORY,
@@ -142,7 +147,10 @@ export class WikiService {
     return stored;
   }
 
-  /** What waits to be worked into pages: each by its path from the root, or a finding of a chat by its id. */
+  /**
+   * The material that is not worked into pages yet: documents by their path from the knowledge root, findings from a
+   * chat by their id.
+   */
   async pending(): Promise<string[]> {
     const { queue, layout } = await this.vault();
     return (await queue.list("queued")).map(({ id, captureKind, evidence }) =>
@@ -151,8 +159,9 @@ export class WikiService {
   }
 
   /**
-   * Archives the open captures of this material. It is named by its text or its original, absolutely or from the root, by
-   * the page that stands for it, or by the capture's id. With a `verdict` the log keeps what came of it.
+   * Archives the open captures of the given material. `paths` may name its text or its original, both absolute or from
+   * the knowledge root, the page that holds its text, or the id of a capture. With a `verdict`, the log records what
+   * came of the material.
    */
   async markProcessed(paths: readonly string[], verdict?: Verdict): Promise<void> {
     const vault = await this.vault();

@@ -24,12 +24,12 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
   });
   const sessions = new WeakMap<BackendToolContext, SessionView>();
   const seenBy = (run: BackendToolContext) => new SeenPages(() => sessions.get(run)?.remembered ?? []);
-  /** The captures that each run has claimed. */
+  /** For each run, the ids of the captures that it has claimed. */
   const claims = new WeakMap<BackendToolContext, Set<string>>();
   const followSession = (run: BackendToolContext): SessionAddition => {
     const claimed = new Set<string>();
     claims.set(run, claimed);
-    // What the run has not finished waits for the next one.
+    // When a run ends, the captures that it has claimed but not finished go back into the queue, for the next run.
     const giveBack = async () => {
       if (claimed.size > 0) await (await (await wiki()).vault()).queue.giveBack(claimed);
     };
@@ -54,11 +54,11 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
     async textOf(file, options) {
       const { extractText, supportsExtraction } = await import("./extraction/extractText.ts");
       const { isPlainText } = await import("../files/asNewWorkbook.ts");
-      // Macros say nothing.
+      // An .xlsm file is an .xlsx file with macros, which have no text to read.
       const name = file.replace(/\.xlsm$/i, ".xlsx");
       if (!supportsExtraction(name)) return undefined;
       const bytes = await readFile(file);
-      // The agent reads it as it stands, and can change it so.
+      // Some .xls files are really plain text. The agent gets such a file unchanged, so that it can also edit it.
       if (options?.isForAgent && /\.xlsx?$/i.test(name) && isPlainText(bytes)) return undefined;
       return extractText(name, bytes, options);
     },

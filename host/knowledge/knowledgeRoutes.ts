@@ -30,7 +30,7 @@ export function knowledgeRoutes(wiki: () => Promise<WikiService>) {
       return done;
     });
     handle(api, routes.deleteKnowledgeDocuments, async ({ paths }) => {
-      // The agent would otherwise still work the deleted document into other pages.
+      // Archives the captures of the deleted documents. Otherwise the agent would still work them into other pages.
       await (await wiki()).markProcessed(texts(paths));
       return (await vault()).deletePages(texts(paths));
     });

@@ -2,7 +2,10 @@ import { setImmediate } from "node:timers/promises";
 
 const SLICE_MS = 8;
 
-/** Lets long work give the event loop its turns: running chats stream through the same loop. */
+/**
+ * Interrupts long work every few milliseconds, so that the event loop can do other things meanwhile, such as streaming
+ * answers to the chats.
+ */
 export class TimeSlices {
   #end = performance.now() + SLICE_MS;
 

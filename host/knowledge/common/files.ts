@@ -9,15 +9,18 @@ import { isHousekeepingFile } from "../../../shared/fileNames.ts";
 import { withSlashes } from "./text.ts";
 
 export interface WalkRules {
-  /** Folders directly under the root have the depth 0. */
+  /** Whether to look into this folder. Folders directly under the root have the depth 0. */
   enters(name: string, depth: number): boolean;
   takes(name: string): boolean;
   onFolder?(path: string): void;
-  /** Without it, a folder that cannot be listed fails the walk. */
+  /** Called for each folder that can't be listed. If it is missing, such a folder makes the whole walk fail. */
   onUnreadable?(error: unknown): void;
 }
 
-/** The paths of the files below a folder, from that folder and with "/", depth first. Links are not entered. */
+/**
+ * Returns the paths of the files below a folder, relative to it and with "/" between the names. Links to other folders
+ * are not followed.
+ */
 export async function walkFiles(root: string, rules: WalkRules): Promise<string[]> {
   const paths: string[] = [];
   const visit = async (prefix: string, depth: number) => {
@@ -45,7 +48,7 @@ export function isHidden(name: string): boolean {
   return name.startsWith(".") || isHousekeepingFile(name);
 }
 
-/** The files with one of the endings, outside everything whose name begins with a dot. */
+/** Returns the files with one of the endings. Hidden files and folders are left out. */
 export function walkVisibleFiles(
   root: string,
   endings: readonly string[],
@@ -66,25 +69,27 @@ export function relativePath(from: string, to: string): string {
   return withSlashes(relative(from, to));
 }
 
-/** Nothing for what is missing or cannot be examined. */
+/** Undefined if the file is missing or can't be examined. */
 export function statOf(path: string): Promise<Stats | undefined> {
   return stat(path).catch(() => undefined);
 }
 
-/** Changes whenever the file does. */
+/** A text that is different whenever the file has changed. */
 export function fileSignature({ size, mtimeMs, ctimeMs, ino }: Stats): string {
   return `${size} ${mtimeMs} ${ctimeMs} ${ino}`;
 }
 
-/** True also for two spellings of one name, where the file system ignores letter case. */
+/**
+ * Whether two paths lead to the same file. They may be spelled differently where the file system ignores letter case.
+ */
 export function isSameFile(left: string, right: string): boolean {
-  // The file numbers of Windows don't fit a plain number.
+  // The file numbers of Windows are too large for plain numbers, hence `bigint`.
   const [first, second] = [left, right].map((path) =>
     statSync(path, { bigint: true, throwIfNoEntry: false }),
   );
   if (!first || !second) return false;
   if (first.ino !== 0n && first.ino === second.ino && first.dev === second.dev) return true;
-  // On Windows this comparison ignores letter case.
+  // Compares the paths if the file numbers don't help. On Windows, `relative` ignores letter case.
   return relative(left, right) === "";
 }
 
@@ -95,13 +100,16 @@ export function unlessMissing<Result>(work: Promise<Result>): Promise<Result | u
   });
 }
 
-/** Lets writes run side by side, and fails only when none is running any more: a lock may be let go next. */
+/**
+ * Waits until all writes have ended, and fails only then. The caller may release a lock next, and no write may go on
+ * after that.
+ */
 export async function allDone(writes: readonly unknown[]): Promise<void> {
   await Promise.allSettled(writes);
   await Promise.all(writes);
 }
 
-/** In whichever encoding it is: the user's own notes may come from an older editor. */
+/** Recognises the text's encoding, because the user's own notes may come from an older editor. */
 export async function readText(path: string): Promise<string> {
   return decodeText(await readFile(path));
 }
@@ -110,7 +118,7 @@ export function readTextIfThere(path: string): Promise<string | undefined> {
   return unlessMissing(readText(path));
 }
 
-/** False when the file is there already; it is left as it is. */
+/** Returns false if the file exists already, which then stays as it is. */
 export async function createUnlessThere(path: string, text: string): Promise<boolean> {
   try {
     await writeFile(path, text, { flag: "wx" });
@@ -121,7 +129,10 @@ export async function createUnlessThere(path: string, text: string): Promise<boo
   }
 }
 
-/** The first of "stem.ending", "stem-1.ending" … that the folder does not hold; nothing after 1,000 tries. */
+/**
+ * Returns the first of the names "stem.ending", "stem-1.ending" and so on that is free in the folder; undefined after
+ * 1,000 tries.
+ */
 export async function freeName(folder: string, stem: string, ending: string): Promise<string | undefined> {
   for (let number = 0; number < 1000; number++) {
     const name = `${stem}${number === 0 ? "" : `-${number}`}${ending}`;
@@ -134,7 +145,10 @@ export function sha256(content: string | Uint8Array): string {
   return createHash("sha256").update(content).digest("hex");
 }
 
-/** Whether a text can be the name of one file or folder, on this system and on the others. */
+/**
+ * Whether a text can be the name of a file or folder. Characters that one system forbids are refused on all of them;
+ * names such as "con" only on Windows.
+ */
 export function isValidName(name: string, platform = process.platform): boolean {
   if (name === "" || name === "." || name === ".." || /[\\/:*?"<>|\p{Cc}]/u.test(name)) return false;
   return platform !== "win32" || !/^(con|prn|aux|nul|com\d|lpt\d)(\.|$)|[. ]$/i.test(name);

@@ -6,7 +6,7 @@ import { checkReachable } from "../../storage/checkReachable.ts";
 import { isHidden, statOf } from "./files.ts";
 
 export const MAX_FILES = 200;
-/** So far a folder is looked through for files that are new. */
+/** The search for new files in a folder stops after this many, since most of them may have been imported before. */
 const MOST_LOOKED_AT = 20_000;
 export const MAX_FILE_BYTES = 10 * 2 ** 20;
 export const MAX_TOTAL_BYTES = 200 * 2 ** 20;
@@ -19,7 +19,8 @@ export function checkFileCount(files: readonly unknown[]): void {
 }
 
 /**
- * The supported files at a path or below it, in name order. `others` are those that are passed over.
+ * Returns the supported files at a path or below it, sorted by name, and in `others` those whose format is not
+ * supported.
  */
 export async function collectImportFiles(
   inputPath: string,
@@ -28,7 +29,8 @@ export async function collectImportFiles(
   const start = absolutePath(process.cwd(), inputPath);
   await checkReachable(start);
   if (!(await statOf(start))) throw new Error(`路径不存在：${start}`);
-  // The permission gate has seen the folder's path alone, not where the links inside it lead.
+  // The permission check has seen only the path of the folder. Links inside it may lead to files with secrets, which
+  // must not be imported.
   const holdsSecrets = createSecretPathTest(process.cwd());
   const files: string[] = [];
   const others: string[] = [];

@@ -1,6 +1,9 @@
 const SOURCE_LINE = /^>\s*(?:来源|Source)[:：](.*)$/i;
 
-/** Gives the lines one after another: a caller that needs only the first ones of a long text does not pay for all. */
+/**
+ * Yields the lines one by one, so that a caller that needs only the first lines of a long text does not have to split
+ * all of it.
+ */
 export function* linesOf(text: string): Generator<string> {
   for (let start = 0; start <= text.length; ) {
     const lineFeed = text.indexOf("\n", start);
@@ -10,7 +13,7 @@ export function* linesOf(text: string): Generator<string> {
   }
 }
 
-/** Every line, and whether it belongs to a fenced code block; the fences themselves do. */
+/** Yields each line, and whether it belongs to a fenced code block. The lines with the fences belong to it too. */
 export function* markFences(text: string): Generator<{ line: string; isFenced: boolean }> {
   let fence = "";
   for (const line of linesOf(text)) {
@@ -27,7 +30,7 @@ export function headingOf(line: string): string | undefined {
   return /^#[ \t]+(\S.*)$/.exec(line)?.[1]?.trim();
 }
 
-/** The text of the first level-one heading. A comment in a code block is none. */
+/** The text of the first "# " heading. In a code block, "#" begins a comment, so lines there don't count. */
 export function firstHeading(text: string): string | undefined {
   for (const { line, isFenced } of markFences(text.replace(/^\uFEFF/, ""))) {
     const heading = isFenced ? undefined : headingOf(line);
@@ -36,7 +39,7 @@ export function firstHeading(text: string): string | undefined {
   return undefined;
 }
 
-/** What the lines "> 来源：…" of a text name. */
+/** The sources that a text names in lines such as "> 来源：…" or "> Source: …". */
 export function quotedSources(text: string): string[] {
   return [...linesOf(text)].flatMap((line) => SOURCE_LINE.exec(line)?.[1]?.trim() || []);
 }

@@ -11,7 +11,10 @@ export interface ListedFile {
   size: number;
 }
 
-/** The root as a folder entry, sorted. Folders that hold no file are in it only when they are named. */
+/**
+ * Builds the sorted tree of folders and returns its root. Folders without files are in it only if `folderPaths` names
+ * them.
+ */
 export function buildFolderTree(
   files: readonly ListedFile[],
   folderPaths: readonly string[] = [],
@@ -49,7 +52,9 @@ export function statsOf(pages: readonly ListedFile[]): { pages: number; size: nu
   return { pages: pages.length, size: pages.reduce((sum, { size }) => sum + size, 0) };
 }
 
-/** Of the links between two pages the first stays, whichever way the others point. */
+/**
+ * Leaves a single link between any two pages, whatever its direction, because the graph draws one line for each pair.
+ */
 export function oneLinkForEachPair(links: KnowledgeGraph["links"]): KnowledgeGraph["links"] {
   const pairs = new Set<string>();
   return links.filter(({ source, target }) => {

@@ -20,22 +20,22 @@ const LIMIT = { ms: 60_000, message: "页面与来源的核对耗时过长" };
 
 export interface EvidenceArticle {
   path: string;
-  /** Figures, dates and quotations that none of the page's sources holds. */
+  /** Figures, dates and quotations of the page that none of its sources contains. */
   suspects: EvidenceCandidate[];
   references: CitedSource[];
-  /** The page's header says that it is archived: it needs no sources. */
+  /** The page's header says that it is archived. Such a page needs no sources. */
   isArchived: boolean;
 }
 
 const ARCHIVED_LINE = /^\s*>\s*(已归档|Archived)\s*[:：]/i;
 
 /**
- * Compares the pages with the files that they cite. That runs beside the program, and what has been found of a page
- * holds until the page or one of its sources changes.
+ * Checks whether the figures, dates and quotations of pages stand in the files that they cite. The comparison runs in
+ * another thread. Its result for a page is kept until the page or one of its sources changes.
  */
 export class EvidenceCheck {
   readonly #layout: WikiLayout;
-  /** Checks run one after another, so that a second one reuses what the first has found. */
+  /** Runs one check after another, so that a second one can use the results of the first. */
   readonly #queue = new SerialQueue();
   readonly #known = new WeakMap<WikiPage, { sources: string; suspects: EvidenceCandidate[] }>();
 
@@ -56,7 +56,7 @@ export class EvidenceCheck {
       const cited: { page: WikiPage; references: CitedSource[]; sources: string }[] = [];
       const open = new Map<WikiPage, Comparison>();
       for (const page of pages) {
-        // A page that stands for a document is itself the source of other pages.
+        // A page that holds the text of a document is a source itself, so there is nothing to compare it with.
         if (isEvidenceCategory(page.type)) continue;
         const references = await finder.find(page);
         const files = references.flatMap(({ path }) => path ?? []);
@@ -82,7 +82,10 @@ export class EvidenceCheck {
     });
   }
 
-  /** Texts of the raw layer that no page cites and that the log does not name as having brought nothing new. */
+  /**
+   * Returns the texts of the raw layer that no page cites. Those that brought nothing new, according to the log, are
+   * left out.
+   */
   async unreferencedSources(
     pages: readonly WikiPage[],
     articles: readonly EvidenceArticle[],
@@ -97,7 +100,8 @@ export class EvidenceCheck {
     const disposed = noMaterialPaths((await readTextIfThere(log)) ?? "");
     const citedFolders = new Set([...cited].map((path) => dirname(path)));
     const texts = await walkVisibleFiles(raw, SOURCE_ENDINGS, () => {});
-    // An import has a folder to itself: the document, and the text that was taken from it, which stands for both.
+    // Each imported document has a folder of its own, with the original and the text extracted from it. A citation of
+    // either counts for both.
     const extracts = new Set(texts.filter((path) => posix.basename(path) === EXTRACT_NAME));
     const isAccountedFor = (path: string) => {
       const extract = `${posix.dirname(path)}/${EXTRACT_NAME}`;
@@ -125,7 +129,10 @@ async function compare(comparisons: Comparison[]): Promise<EvidenceCandidate[][]
   return runAside(new URL("./compareAside.ts", import.meta.url), comparisons, { limit: LIMIT });
 }
 
-/** A PDF, say, changes when the text that was taken from it does: that lies beside it. */
+/**
+ * A text that changes whenever the source does. For a document such as a PDF, the file with its extracted text counts
+ * too, which lies beside it.
+ */
 async function signatureOfSource(file: string): Promise<string> {
   const stats = await Promise.all([file, join(dirname(file), EXTRACT_NAME)].map(statOf));
   return stats.map((each) => each && fileSignature(each)).join();

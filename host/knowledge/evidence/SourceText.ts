@@ -1,15 +1,20 @@
 import { type EvidenceCandidate, extractCandidates } from "./candidates.ts";
 import { sourceBody } from "./parseDocument.ts";
 
-/** How the text of a workbook, and that of a CSV file, can be told: by its headings, or by its original's name. */
+/**
+ * Recognises the text of a table: a workbook's by the headings of its sheets, a CSV file's by the name of its original.
+ */
 const TABLE = /^## 工作表：|^> Original: .*\.[ct]sv$/im;
 
-/** What a cited file says. One price list may be the source of hundreds of pages, so it is looked through only once. */
+/**
+ * The text of a cited file. Hundreds of pages may cite the same price list, so the places of its figures are collected
+ * once.
+ */
 export class SourceText {
   readonly #body: string;
-  /** In the rows of a table a comma parts the cells; elsewhere it is inside a figure. */
+  /** In a table, a comma separates cells. In any other text it may be part of a figure. */
   readonly #isTable: boolean;
-  /** Where each run of digits begins. */
+  /** For each run of digits, the places in the text where it begins. */
   #digits: Map<string, number[]> | undefined;
 
   constructor(text: string, fileName = "") {
@@ -17,7 +22,10 @@ export class SourceText {
     this.#isTable = /\.[ct]sv$/i.test(fileName) || TABLE.test(text);
   }
 
-  /** A figure must stand by itself: "3.5" is neither in "13.5" nor in "3.55", and "12" is not "12%". */
+  /**
+   * Whether the source contains the value. A figure must stand alone: "3.5" is not found in "13.5" or "3.55", nor "12"
+   * in "12%".
+   */
   holds({ kind, value }: EvidenceCandidate): boolean {
     if (kind === "quote") return this.#body.includes(value);
     const forms = kind === "number" && this.#isTable ? [value, ...storedForm(value)] : [value];
@@ -48,12 +56,12 @@ export class SourceText {
   }
 }
 
-/** A workbook holds 4.2 where Excel shows "4,20" or "4.20". */
+/** A workbook stores the number 4.2 where Excel shows "4,20" or "4.20". Returns the stored form of such a figure. */
 function storedForm(value: string): string[] {
   return /^\d+[.,]\d\d$/.test(value) ? [String(Number(value.replace(",", ".")))] : [];
 }
 
-/** The candidates of a page that none of its sources holds. */
+/** Returns the figures, dates and quotations of a page that none of its sources contains. */
 export function findSuspects(pageText: string, sources: readonly SourceText[]): EvidenceCandidate[] {
   if (sources.length === 0) return [];
   return extractCandidates(pageText).filter(

@@ -1,25 +1,31 @@
 import { collapseWhiteSpace } from "../common/text.ts";
 import { parseDocument } from "./parseDocument.ts";
 
-/** Something that a page asserts, and that its source should hold character for character. */
+/** A figure, date or quotation on a page. The page's sources should contain it character for character. */
 export interface EvidenceCandidate {
   kind: "quote" | "date" | "number";
   value: string;
 }
 
 const SHORTEST_QUOTE = 15;
-/** Header lines that describe the page; their dates and figures are not the source's. */
+/** Matches header lines that describe the page itself, so their dates and figures don't come from a source. */
 const METADATA_LINE_RE =
   /^\s*>\s*(来源|出处|原文|作者|更新|日期|收录|发布|归档|已归档|Sources?|Raw|Original|Author|Updated|Collected|Imported|Published|Archived)\s*[:：]/i;
-/** Begins a note such as "> 状态：有争议", whose figures come from elsewhere. */
+/**
+ * Matches the beginning of a note on the page's status, such as "> 状态：有争议" ("disputed"). Its figures don't come from
+ * the page's sources.
+ */
 const STATUS_LINE_RE = /^>\s*(\*\*)?(状态|Status)(\*\*)?\s*[:：]/i;
 const DATE_RE = /(?<![\d.])\d{4}(?:-\d\d(?:-\d\d)?|\/\d\d?\/\d\d?|年\d\d?月(?:\d\d?日)?)(?!\d)/g;
-/** "25kg" is taken with its unit, since "25" alone is not found in front of a letter. */
+/**
+ * Matches a figure with its unit, such as "25kg". Without the unit it would not be found in the source, where no letter
+ * may follow a figure.
+ */
 const NUMBER_TOKEN_RE = /(?<![A-Za-z\d_.,])\d+(?:[.,]\d+)*(?:%|[A-Za-z][A-Za-z\d]*)?/g;
 const QUOTE_RES = [/“([^“”]+)”/g, /「([^「」]+)」/g, /『([^『』]+)』/g, /"([^"]+)"/g];
 const TRIM_PUNCTUATION_RE = /[\s.,;:!?'"“”‘’()，。；：！？、（）「」『』…]/;
 
-/** The figures, dates and quotations of a page, each once, in its order. */
+/** Returns the figures, dates and quotations of a page, each once, in the order in which they appear. */
 export function extractCandidates(pageText: string): EvidenceCandidate[] {
   const { title, header, body } = parseDocument(pageText);
   const found = new Map<string, EvidenceCandidate>();
@@ -45,7 +51,7 @@ export function extractCandidates(pageText: string): EvidenceCandidate[] {
     const line = untrimmed.trim();
     const isQuoted = line.startsWith(">");
     isInStatus = STATUS_LINE_RE.test(line) || (isInStatus && isQuoted);
-    // Source lines further down the page name files, and quote nothing.
+    // A page may also name sources further down. Such a line has file names, and no statement to check.
     const isPassedOver = isInStatus || line === "" || METADATA_LINE_RE.test(line);
     if (isPassedOver || isQuoted !== isBlockQuoted) endBlock();
     if (isPassedOver) continue;
@@ -54,7 +60,8 @@ export function extractCandidates(pageText: string): EvidenceCandidate[] {
     block.push(text);
     for (const [date] of text.matchAll(DATE_RE)) add("date", date);
     for (const [number] of text.replace(DATE_RE, " ").matchAll(NUMBER_TOKEN_RE)) {
-      // A single digit is in nearly every text, or stands there as a word.
+      // Single digits are not checked: nearly every text contains them, or the source has them as words, such as
+      // "three".
       if (/\d.*[\d%]/.test(number)) add("number", number);
     }
   }
@@ -62,7 +69,10 @@ export function extractCandidates(pageText: string): EvidenceCandidate[] {
   return [...found.values()];
 }
 
-/** Without the numbering of lists and headings, links' targets, addresses, code and emphasis marks. */
+/**
+ * Removes what may contain digits but states nothing: the numbers of lists and headings, link targets, web addresses
+ * and code. Emphasis marks go too.
+ */
 function stripNoise(line: string): string {
   return line
     .replace(/^(#{1,6}\s+|[-*+]\s+)?\d+(\.\d+)*([.)]\s|、)|^#{1,6}\s+\d+(\.\d+)+\s/, "")

@@ -5,7 +5,7 @@ import type { EvidenceCandidate } from "./candidates.ts";
 import { readSourceText } from "./readSourceText.ts";
 import { findSuspects, type SourceText } from "./SourceText.ts";
 
-/** A page's file, and those that it cites. */
+/** The path of a page's file, and the paths of the files that the page cites. */
 export interface Comparison {
   page: string;
   sources: string[];
@@ -21,7 +21,7 @@ answerAside(async (comparisons: Comparison[], goesOn): Promise<EvidenceCandidate
       const text = known.get(source);
       if (text) texts.push(text);
     }
-    // The page may have been renamed since.
+    // The page may have been renamed since the check began, and then counts as empty.
     const raw = await readText(page).catch(() => "");
     results.push(findSuspects(splitFrontmatter(raw)?.body ?? raw, texts));
     goesOn();

@@ -2,7 +2,7 @@ import { type EvidenceArticle, summaryOf } from "./EvidenceCheck.ts";
 
 const NONE = ["", "（无）"];
 
-/** For the model: of each kind of finding, the first `limit`. */
+/** Writes the report for the model. It lists at most `limit` entries for each kind of problem. */
 export function formatEvidenceReport(
   articles: readonly EvidenceArticle[],
   unreferenced: readonly string[],

@@ -1,18 +1,18 @@
 import { linesOf, markFences } from "../common/markdown.ts";
 
 const FRONTMATTER_LINES = 40;
-/** A field, or a line that goes on with the one before. */
+/** Matches a line of front matter: a field, or the continuation of the line before. */
 const FRONTMATTER_ENTRY = /^(?:\s*$|[^\s:#][^:]*:|\s|- )/;
 
 export interface ParsedDocument {
-  /** The whole line, with its "# ". */
+  /** The whole line of the title, including "# ". */
   title: string | null;
-  /** The quoted lines under the title, where a page names its sources. */
+  /** The quoted lines (">") under the title, in which a page names its sources. */
   header: string[];
   body: string[];
 }
 
-/** A text that only begins with a line "---", and has no fields below it, stays as it is. */
+/** Removes the front matter. A text that begins with a line "---" but has no fields below it stays as it is. */
 export function stripFrontmatter(text: string): string {
   const lines = [...linesOf(text.replace(/^\uFEFF/, ""))];
   if (lines[0]?.trim() !== "---") return text;
@@ -21,7 +21,10 @@ export function stripFrontmatter(text: string): string {
   return isFrontmatter ? lines.slice(end + 1).join("\n") : text;
 }
 
-/** Front matter is left out, and fenced code, too, unless it is asked for. */
+/**
+ * Splits a text into title, header and body. Front matter is left out, and so are code blocks unless `keepsFences` is
+ * set.
+ */
 export function parseDocument(text: string, { keepsFences = false } = {}): ParsedDocument {
   const document: ParsedDocument = { title: null, header: [], body: [] };
   let isInHead = false;
@@ -41,7 +44,10 @@ export function parseDocument(text: string, { keepsFences = false } = {}): Parse
   return document;
 }
 
-/** What a source says, without what was written above it when it was stored; white space as single blanks. */
+/**
+ * The text of a source, without the title and header that were put above it when it was stored. All white space becomes
+ * single blanks.
+ */
 export function sourceBody(text: string, options?: { keepsFences: boolean }): string {
   return parseDocument(text, options).body.join(" ").replace(/\s+/g, " ").trim();
 }

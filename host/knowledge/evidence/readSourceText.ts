@@ -4,7 +4,10 @@ import { dirname, join } from "node:path";
 import { EXTRACT_NAME } from "../../../shared/knowledge/records.ts";
 import { SourceText } from "./SourceText.ts";
 
-/** What a cited file says; for a document that is no text, the text that was taken from it. Nothing without any. */
+/**
+ * Reads the text of a cited file. For a document such as a PDF, that is the text which was extracted at its import.
+ * Undefined if there is none.
+ */
 export async function readSourceText(file: string): Promise<SourceText | undefined> {
   try {
     const bytes = await readFile(file);

@@ -12,11 +12,11 @@ const READERS = { ...lightReaders, docx: textOfDocx, pptx: textOfPptx, workbook:
 export interface AsideDocument {
   kind: keyof typeof READERS;
   bytes: Uint8Array;
-  /** It may go on to change the document. */
+  /** The text is for the agent, which may go on to edit the document. */
   isForAgent?: boolean | undefined;
 }
 
-/** How documents of an Office before 2007 begin, and all that have a password. */
+/** The first bytes of documents from before Office 2007, and of all Office documents with a password. */
 const OLD_CONTAINER = [0xd0, 0xcf, 0x11, 0xe0];
 
 answerAside(async ({ kind, bytes: given, isForAgent }: AsideDocument, goesOn) => {

@@ -7,10 +7,13 @@ import { cleanExtractedText } from "./sections.ts";
 
 type Strategy = (bytes: Buffer, isForAgent?: boolean) => Promise<string>;
 
-/** The time that one sheet or part may take: a file of a few kilobytes can keep its reader busy for ever. */
+/**
+ * How long a reader may work on one sheet or part. A file of a few kilobytes can be made in such a way that it would
+ * never end.
+ */
 const LIMIT = { limit: { ms: 60_000, message: "文件内容过多，无法提取正文" } };
 
-/** A document of this size is read sooner than another thread starts, whatever is in it. */
+/** A document up to this size is read at once, whatever it contains: starting another thread would take longer. */
 const LARGEST_AT_ONCE = 64 * 2 ** 10;
 
 const aside =
@@ -39,7 +42,8 @@ const STRATEGIES = new Map<string, Strategy>([
   ["docx", aside("docx")],
   ["pptx", aside("pptx")],
   ["xlsx", aside("workbook")],
-  // Many a program gives a new workbook the old ending. A truly old one is no archive, and fails.
+  // Many programs give a workbook in today's format the old ending. A really old one is converted for the agent, but
+  // refused by an import.
   ["xls", aside("workbook")],
   ["pdf", (bytes) => extractPdf(bytes)],
 ]);
@@ -48,7 +52,9 @@ export function supportsExtraction(fileName: string): boolean {
   return STRATEGIES.has(extensionOf(fileName));
 }
 
-/** The readable text of a document; the name's ending says how to read it. Fails when there is none. */
+/**
+ * Returns the readable text of a document, and fails if there is none. The ending of `fileName` says how to read it.
+ */
 export async function extractText(
   fileName: string,
   bytes: Buffer,

@@ -2,7 +2,7 @@ import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { textOfMarkup } from "./markup.ts";
 import { textOfRtf } from "./rtf.ts";
 
-/** Of formats that are texts themselves. */
+/** Readers for formats that are text files themselves, such as Markdown, HTML and RTF. */
 export const lightReaders = {
   plain: decodeText,
   markup: (bytes: Buffer) => textOfMarkup(decodeText(bytes)),

@@ -4,8 +4,9 @@ export type XmlEvent =
   | { kind: "text"; text: string };
 
 /**
- * The tags of a text and what stands between them; an empty element opens and closes. It reads forwards once:
- * the files come from strangers, and a pattern for whole elements takes for ever on tags that never end.
+ * Yields the tags of an XML or HTML text and the texts between them. An empty element such as "<a/>" is both opened and
+ * closed. The text is read once from front to back: it may come from a stranger, and a regular expression for whole
+ * elements would run for ever on tags that are never closed.
  */
 export function* readXml(xml: string): Generator<XmlEvent> {
   for (let at = 0; at < xml.length; ) {
@@ -28,7 +29,7 @@ export function* readXml(xml: string): Generator<XmlEvent> {
 
 const NAMED_CHARACTERS: Record<string, string> = { lt: "<", gt: ">", quot: '"', apos: "'", amp: "&" };
 
-/** In one pass, so that "&amp;lt;" becomes "&lt;" and no more. */
+/** Decodes everything in one pass, so that "&amp;lt;" becomes "&lt;" and not "<". */
 export function decodeXmlEntities(text: string): string {
   if (!text.includes("&")) return text;
   return text.replace(/&(?:(lt|gt|quot|apos|amp)|#(\d+)|#[xX]([\da-fA-F]+));/g, (_, name, decimal, hex) =>
@@ -38,29 +39,35 @@ export function decodeXmlEntities(text: string): string {
   );
 }
 
-/** What a reader of an HTML or XML file sees of it. */
+/** Returns what a reader sees of an HTML or XML file. */
 export function textOfMarkup(markup: string): string {
   const pieces: string[] = [];
   for (const event of readXml(HIDDEN_PARTS.reduce(withoutParts, markup))) {
     if (event.kind === "text") pieces.push(event.text);
-    // An empty element both opens and closes, and a "<br>" only opens.
+    // "<br/>" is both opened and closed, "<br>" only opened. So only the opening makes a line break.
     else if (/^br$/i.test(event.name)) pieces.push(event.kind === "open" ? "\n" : "");
     else if (/^(s|strike|del)$/i.test(event.name)) pieces.push("~~");
-    // Else nobody could tell which cells are empty.
+    // A tab follows every table cell, even an empty one. Otherwise nobody could tell to which column a text belongs.
     else if (event.kind === "close" && /^t[dh]$/i.test(event.name)) pieces.push("\t");
     else pieces.push(event.kind === "close" && /^(p|div|li|tr|h[1-6])$/i.test(event.name) ? "\n" : " ");
   }
   return decodeXmlEntities(pieces.join(""));
 }
 
-/** How the parts begin and end that nobody sees. Word and Outlook keep a document's properties in comments. */
+/**
+ * The beginnings and ends of parts that a browser does not show. Comments are among them, in which Word and Outlook
+ * keep a document's properties.
+ */
 const HIDDEN_PARTS = [
   ["<!--", "-->"],
   ["<script\\b", "</script>"],
   ["<style\\b", "</style>"],
 ];
 
-/** Their content is no markup: a "<" in it opens nothing. */
+/**
+ * Cuts out the parts with this beginning and end. Their content is no markup, so a "<" in it opens no tag and would
+ * confuse `readXml`.
+ */
 function withoutParts(markup: string, ends: string[]): string {
   const [opening, closing] = ends.map((end) => new RegExp(end, "gi")) as [RegExp, RegExp];
   const pieces: string[] = [];

@@ -2,18 +2,21 @@ import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import { AnnotationType } from "pdfjs-dist/legacy/build/pdf.mjs";
 import type { PlacedText } from "./pdfLines.ts";
 
-/** The flags of what is never shown, or not on a screen. */
+/** The flags of fields that are hidden (2) or not shown on a screen (32). */
 const HIDDEN = 2 | 32;
 
 type Field = Awaited<ReturnType<PDFPageProxy["getAnnotations"]>>[number];
 
-/** What was filled into a form, or typed onto a page later. A manual's thousands of links are passed over. */
+/**
+ * Returns the fields of forms, and texts that somebody has typed onto a page later. Other annotations are not read,
+ * because a manual may have thousands of links.
+ */
 export async function fieldsOf(document: PDFDocumentProxy): Promise<Field[]> {
   const types = new Set([AnnotationType.WIDGET, AnnotationType.FREETEXT]);
   return (await document.getAnnotationsByType(types, new Set())) ?? [];
 }
 
-/** What a page says and where: its own texts, and among them those of its fields. */
+/** Returns the texts of a page with their places. The contents of form fields are inserted where they belong. */
 export async function textsOn(page: PDFPageProxy, fields: readonly Field[]): Promise<PlacedText[]> {
   const { items } = await page.getTextContent();
   const texts = items.flatMap((item) =>
@@ -28,7 +31,10 @@ export async function textsOn(page: PDFPageProxy, fields: readonly Field[]): Pro
   return texts;
 }
 
-/** In the direction in which it is read: many a table lies on its side until the page is turned. */
+/**
+ * Turns the coordinates so that the text runs from left to right. Many tables are printed sideways, and one has to turn
+ * the page to read them.
+ */
 function placed(text: string, [a = 1, b = 0, c = 0, d = 0, ...place]: number[], width: number): PlacedText {
   const [x, y] = turned(place, Math.round(Math.atan2(b, a) / (Math.PI / 2)));
   return { text, x, y, width, size: Math.hypot(c, d) || 1 };
@@ -67,7 +73,10 @@ function turnedBox(rect: number[], quarters: number): Box {
   return { left, right, bottom: Math.min(one[1], other[1]), top: Math.max(one[1], other[1]) };
 }
 
-/** Puts what stands in a box onto the line of the nearest text beside it, else under the nearest line above it. */
+/**
+ * Inserts the text of a form field: on the line of the nearest text beside the field or, if there is none, below the
+ * nearest line above it.
+ */
 function insert(text: string, { left, right, bottom, top }: Box, texts: PlacedText[]): void {
   const isBeside = ({ y, size }: Omit<PlacedText, "text">) => y + size / 3 > bottom && y + size / 3 < top;
   const distance = (each: PlacedText | undefined) => {
@@ -76,11 +85,13 @@ function insert(text: string, { left, right, bottom, top }: Box, texts: PlacedTe
   };
   let place = texts.reduce((best, each, next) => (distance(each) < distance(texts[best]) ? next : best), 0);
   const near = texts[place] ?? { x: 0, y: Number.NaN, width: 0, size: 10 };
-  // The box may be as wide as the page; a character is about half as wide as it is high.
+  // The field may be as wide as the page, so the width of its text is estimated: a character is about half as wide as
+  // it is high.
   const widthFrom = (x: number) => Math.max(0, Math.min(right - x, near.size * (1 + text.length / 2)));
   if (isBeside(near)) {
     const isAfter = near.x <= left;
-    // Many a label goes on with a line to write on, under the box.
+    // Many labels end with a line to write on, which runs under the field. The field's text is put behind the end of
+    // that line.
     const x = isAfter ? Math.max(left, near.x + near.width + near.size / 4) : left;
     texts.splice(place + (isAfter ? 1 : 0), 0, { ...near, text, x, width: widthFrom(x) });
   } else {

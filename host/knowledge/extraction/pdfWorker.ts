@@ -25,7 +25,10 @@ answerAside(async (data: Uint8Array, goesOn) => {
   return cleanExtractedText(numberedSections(texts.map((text) => text || empty)));
 });
 
-/** LibreOffice Calc draws cells of several lines, or with Chinese beside other letters, after all others. */
+/**
+ * Sorts the texts by rows. LibreOffice Calc writes cells with several lines, or with Chinese beside other letters,
+ * after all other cells.
+ */
 function inRows(texts: PlacedText[]): PlacedText[] {
   const rows: PlacedText[][] = [];
   for (const text of texts.sort((one, other) => other.y - one.y)) {

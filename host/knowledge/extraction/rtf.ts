@@ -1,10 +1,13 @@
 import iconv from "iconv-lite";
 import { raised } from "../../../shared/raised.ts";
 
-/** A control word with its number, a byte in hex, a control symbol, a brace, or a run of text. */
+/**
+ * Matches the next piece of an RTF file: a control word with its number, a byte in hex, a control symbol, a brace, or a
+ * run of text.
+ */
 const TOKEN = /\\([a-z]+)(-?\d+)? ?|\\'([\da-f]{2})|\\([\s\S])|([{}])|([^\\{}\r\n]+)/gi;
 
-/** Groups that hold no text of the document. */
+/** Control words of groups that contain no text of the document, such as the list of its fonts. */
 const SKIPPED_GROUPS = new Set(["*", "fonttbl", "colortbl", "stylesheet", "pict", "info"]);
 
 const CHARACTERS = new Map(
@@ -30,7 +33,10 @@ const CHARACTERS = new Map(
   }),
 );
 
-/** The code page of a font's character set. An English Word writes Chinese this way under a western code page. */
+/**
+ * The code page for each character set that a font may name. An English Word writes Chinese text in the code page of
+ * its font, although the document names a western one.
+ */
 const FONT_CODE_PAGES = new Map([
   [128, 932],
   [129, 949],
@@ -45,13 +51,13 @@ const FONT_CODE_PAGES = new Map([
   [238, 1250],
 ]);
 
-/** What a group inherits from the one around it. */
+/** The settings that a group takes over from the group around it. */
 interface GroupState {
   isSkipped: boolean;
   isDeleted: boolean;
   isRaised: boolean;
   font: number;
-  /** How many characters follow "\uN" for readers that don't know it. */
+  /** After each "\uN", this many characters have to be skipped. They are meant for readers that don't know "\u". */
   fallbackLength: number;
 }
 
@@ -65,7 +71,10 @@ class RtfReader {
   readonly #codePagesByFont = new Map<number, number | undefined>();
   #state: GroupState = { isSkipped: false, isDeleted: false, isRaised: false, font: 0, fallbackLength: 1 };
   #codePage = 1252;
-  /** Not yet decoded, one character for each: in GBK two of them make a character. */
+  /**
+   * The bytes that are not decoded yet, as one character each. They are collected, because in GBK two bytes make a
+   * character.
+   */
   #bytes = "";
   #fallbackLeft = 0;
 
@@ -76,7 +85,8 @@ class RtfReader {
       if (word === "bin") tokens.lastIndex += Math.max(0, Number(number ?? 0));
       else if (hex) this.#addBytes(String.fromCharCode(Number.parseInt(hex, 16)));
       else if (run) this.#addBytes(run);
-      // The second byte of a character may be a backslash or a brace.
+      // The second byte of a Chinese character may be that of a backslash or a brace, which RTF writes as a control
+      // symbol.
       else if (symbol && "\\{}".includes(symbol)) this.#addBytes(symbol);
       else {
         this.#decodeBytes();
@@ -103,7 +113,8 @@ class RtfReader {
       this.#add(String.fromCharCode(number));
       this.#fallbackLeft = state.fallbackLength;
     } else if (word === "pard") {
-      // It mostly follows a paragraph's or a cell's end, which has parted the texts already.
+      // "\pard" resets the format of a paragraph. It mostly follows the end of a paragraph or cell, and needs a line
+      // break only if it does not.
       if (!/[\n\t]$/.test(this.#pieces.at(-1) ?? "\n")) this.#add("\n");
     } else this.#add(CHARACTERS.get(word) ?? "");
   }

@@ -27,25 +27,25 @@ import { legacyPageInput, toldApart, withMovedLinks } from "./legacyPage.ts";
 import { freeTitle } from "./writeSourcePages.ts";
 
 /**
- * Stands in the marker. After conversion 1, older tools went on to write pages in their own form, so there is a second
- * one.
+ * The number of the current conversion, which is stored in the marker file. After conversion 1, the agent's older tools
+ * went on writing pages in the old form, so every knowledge base is converted once more.
  */
 const CONVERSION = 2;
 const LOCK_WAIT_MS = 60_000;
 
 interface ConversionContext {
-  /** The file as a page of the vault, when it is one already. */
+  /** The file as a page of the vault, if it is already a valid one. */
   valid: WikiPage | undefined;
-  /** What an earlier run has made of a file at this path. */
+  /** The page that an earlier run has made of a file at this path. */
   former: WikiPage | undefined;
-  /** Whether another page has this title, or is going to have it. */
+  /** Whether another page has this title, or will get it in this run. */
   isTaken: (title: string) => boolean;
   titles: ReadonlyMap<string, number>;
 }
 
 /**
- * Turns the pages and the pending list of the older repository into those of the vault, in place. What it cannot
- * convert stays where it is and is tried again by the next run; what is converted is left alone.
+ * Converts the pages and the pending list of an older knowledge base to the form of the vault, in the same folder. What
+ * can't be converted stays where it is, and the next run tries again. What was converted before is left alone.
  */
 export class LegacyWikiMigrator {
   readonly #vault: WikiVault;
@@ -70,7 +70,8 @@ export class LegacyWikiMigrator {
   }
 
   async migrate(): Promise<WikiMigrationResult> {
-    // Without the lock, which writes a file: a converted knowledge base can be read on a full disk, too.
+    // Checked without the lock, which would write a file: a converted knowledge base must be readable even on a full
+    // disk.
     if (await this.#isConverted()) return this.#migrate();
     return this.#vault.lock.run(MIGRATION_LOCK, () => this.#migrate(), LOCK_WAIT_MS);
   }
@@ -90,7 +91,10 @@ export class LegacyWikiMigrator {
     return result;
   }
 
-  /** False also when an earlier version has been used since: its tools write a new pending list. */
+  /**
+   * Whether there is nothing left to convert. If an earlier version of the program was used since the conversion, its
+   * tools have written a new pending list.
+   */
   async #isConverted(): Promise<boolean> {
     const { migrationMarker, legacyPendingList } = this.#vault.layout;
     if ((await this.#conversionOf(migrationMarker)) !== CONVERSION) return false;
@@ -98,13 +102,16 @@ export class LegacyWikiMigrator {
     return !marker || !pending || pending.mtimeMs <= marker.mtimeMs;
   }
 
-  /** The number of the last conversion; 0 for none. A damaged marker counts as the first. */
+  /** The number of the last conversion, or 0 if there was none. A damaged marker file counts as conversion 1. */
   async #conversionOf(marker: string): Promise<number> {
     const value = await readJsonFile(marker).catch(() => null);
     return value === undefined ? 0 : Number(recordOf(value).version ?? 1);
   }
 
-  /** Documents that the older tools have imported then count as duplicates. */
+  /**
+   * Takes over the list of documents that the older tools have imported. If the user imports them again, they count as
+   * duplicates.
+   */
   async #takeOverSourceList(): Promise<void> {
     const { layout, manifest } = this.#vault;
     const records = await readJsonFile(layout.legacySourceList).catch(() => undefined);
@@ -132,7 +139,10 @@ export class LegacyWikiMigrator {
     }
   }
 
-  /** As one change: a scan and new indexes for every page would make the time grow with the square. */
+  /**
+   * Converts all pages in a single `change`. With a `change` for each page, the vault would be scanned and indexed
+   * every time, and the time would grow with the square of the number of pages.
+   */
   #convertPages({ legacyPages, migratedPages, skippedPages }: WikiMigrationResult): Promise<void> {
     return this.#vault.change(async (pages, log) => {
       const { layout } = this.#vault;
@@ -153,7 +163,7 @@ export class LegacyWikiMigrator {
 
       const documents = new Set<string>();
       const others: string[] = [];
-      /** How many pages have each title, or are to have it. */
+      /** How many pages have each title, or will have it after the conversion. */
       const titles = new Map<string, number>();
       const count = (title: string) => titles.set(titleKey(title), (titles.get(titleKey(title)) ?? 0) + 1);
       for (const { title } of pages) count(title);
@@ -162,13 +172,15 @@ export class LegacyWikiMigrator {
         if (valid && this.#liesAtItsOwnPath(valid)) return;
         const raw = await readText(layout.absolute(path));
         if (standsForDocument(raw)) documents.add(path);
-        // What somebody has put there by hand since is his to mend.
+        // After the first conversion, somebody may have put a file there by hand that is no valid page. Repairing it is
+        // left to him, unless it was written by the agent's older tools.
         else if (!wasConverted || isPlainPageWithSource(raw)) {
           others.push(path);
           if (!valid) count(displayTitle(path, raw));
         }
       });
-      // Documents leave their folders, and their titles to the pages that were written of them.
+      // The pages of imported documents come first. They move to a category of their own, and if a page was written
+      // from a document, that page keeps the title.
       await forEach([...documents, ...others], async (path) => {
         const valid = byPath.get(path);
         const ownCount = documents.has(path) && !valid ? 0 : 1;
@@ -190,7 +202,10 @@ export class LegacyWikiMigrator {
     });
   }
 
-  /** Leads the links of every page to where files have moved, also in earlier runs: a crash may have cut one short. */
+  /**
+   * Corrects links to files that have moved, in all pages. Files that an earlier run has moved count too, because a
+   * crash may have ended that run before it corrected the links.
+   */
   async #followMoves(
     pages: ReadonlyMap<string, WikiPage>,
     byFormerPath: ReadonlyMap<string, WikiPage>,
@@ -222,7 +237,7 @@ export class LegacyWikiMigrator {
     const written = legacyPageInput(path, await readText(file), (await stat(file)).mtime);
     validatePageInput(written);
     const isSameText = former?.frontmatter.legacy_updated === written.extraFrontmatter?.legacy_updated;
-    // A crash came after the new page was written, and before this file was moved.
+    // An earlier run has written the new page, but crashed before it could move this file away.
     if (former && isSameText && !isSameFile(file, layout.absolute(former.path))) {
       await renameWhenFree(file, await this.#vault.placeForOriginal(path));
       return { created: true, page: former };
@@ -243,14 +258,18 @@ export class LegacyWikiMigrator {
     const sources = written.sources.map(carry);
     const text = composePage({ ...written, type, title, content, sources }, valid);
     const original = await this.#vault.placeForOriginal(path);
-    // Also a page that keeps its place is set aside: its own front matter does not survive the conversion.
+    // A copy of the original is kept even if the page stays at its path, because the conversion drops the original's
+    // own front matter.
     if (staysInPlace) await replaceByCopy(original, file);
     await replaceFile(target, text);
     if (!staysInPlace) await renameWhenFree(file, original);
     return { created: !valid, page: toPage(layout.relativeToRoot(target), text) };
   }
 
-  /** A heading may hold what no file's name can, such as a colon. The page is then called as its file is. */
+  /**
+   * Returns the page's heading as its title. If the heading contains something that no file name can, such as a colon,
+   * the title is the name of the file.
+   */
   #possibleTitle(path: string, type: string, heading: string): string {
     try {
       this.#vault.pageFile(type, heading);
@@ -265,7 +284,7 @@ export class LegacyWikiMigrator {
     const { layout, queue } = this.#vault;
     const captures = await Promise.all(CAPTURE_STATES.map((state) => queue.list(state)));
     const queuedBodies = new Set(captures.flat().map(({ body }) => body));
-    // An imported document waits as its source page, which the conversion has just moved.
+    // For an imported document, the pending list names its source page, which the conversion has just moved.
     const movedPages = new Map(
       (await this.#vault.pages()).map((page) => [page.frontmatter.legacy_path, page.path]),
     );
@@ -291,7 +310,10 @@ export class LegacyWikiMigrator {
   }
 }
 
-/** As the agent's older tools went on to write pages after the first conversion. */
+/**
+ * Whether the file looks like the pages that the agent's older tools wrote after the first conversion: without front
+ * matter, but with a line that names the source.
+ */
 function isPlainPageWithSource(raw: string): boolean {
   return !splitFrontmatter(raw) && quotedSources(raw).length > 0;
 }

@@ -1,6 +1,9 @@
 import { calendarDate, collapseWhiteSpace } from "../common/text.ts";
 
-/** What came of a source: a new page, a change of others, a conflict with them, or nothing. */
+/**
+ * What a source has brought to the wiki: a new page, changes to existing pages, a contradiction to them, or nothing
+ * new.
+ */
 export const DISPOSITIONS = ["new", "update", "disputed", "no-material"] as const;
 export type Disposition = (typeof DISPOSITIONS)[number];
 
@@ -11,7 +14,10 @@ const LABELS: Record<Disposition, string> = {
   "no-material": "No material",
 };
 
-/** The log's entry on a text of the raw layer. The evidence check reads the heading, and then misses no citation of it. */
+/**
+ * Returns the log entry for a text of the raw layer that was worked in. The evidence check reads the heading: a text
+ * that has brought nothing new need not be cited by any page.
+ */
 export function dispositionEntry(path: string, disposition: Disposition, title = path): string {
   const [subject, details] =
     disposition === "no-material" ? [`no material: ${path}`, []] : [title, [`- Raw: ${path}`]];

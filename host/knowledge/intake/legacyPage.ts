@@ -21,7 +21,7 @@ const LEGACY_STATUSES = new Map<unknown, PageStatus>([
   ["done", "mature"],
 ]);
 
-/** A page of the older repository as the vault would have written it. */
+/** Returns a page of the older knowledge base in the form in which the vault writes pages. */
 export function legacyPageInput(path: string, raw: string, modified: Date): WikiPageInput {
   const { fields, body } = parseFrontmatter(raw, path);
   const text = (name: string) => (typeof fields[name] === "string" && fields[name].trim()) || undefined;
@@ -36,7 +36,8 @@ export function legacyPageInput(path: string, raw: string, modified: Date): Wiki
     content: withoutSourceLines(body),
     summary: text("summary"),
     status: isPageStatus(fields.status) ? fields.status : LEGACY_STATUSES.get(fields.status),
-    // The page moves up into its category, and is still to be found by the customer whose folder it lay in.
+    // The page moves from its subfolder up into the category. The subfolder's name, often that of a customer, becomes a
+    // tag, so that the page is still found by it.
     tags: [...(tags.length > 0 ? tags : [type]), ...subfolders],
     sources: sources.length > 0 ? sources : ["conversation"],
     related: textsIn(fields.related),
@@ -44,7 +45,10 @@ export function legacyPageInput(path: string, raw: string, modified: Date): Wiki
   };
 }
 
-/** The title with what the path says beside it: the name of the file or of its folder. */
+/**
+ * Adds the name of the file to a title that another page has too. If both names are the same, it adds the name of the
+ * folder.
+ */
 export function toldApart(title: string, path: string): string {
   const parts = withoutMarkdownEnding(path).split("/");
   const hint = parts.findLast((part) => titleKey(part) !== titleKey(title));
@@ -53,7 +57,10 @@ export function toldApart(title: string, path: string): string {
 
 const LINK_TARGET = /(?<=\]\()(?:[^()\s#]|\([^()\s#]*\)){1,2000}(?=[#)])/g;
 
-/** The links of a page that was moved from one path to another, when others have moved too. */
+/**
+ * Corrects the links in the text of a page that was moved from the path `from` to the path `to`. `moved` has the new
+ * paths of other pages that have moved.
+ */
 export function withMovedLinks(
   text: string,
   from: string,

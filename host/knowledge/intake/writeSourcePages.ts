@@ -12,8 +12,8 @@ import { type WikiVault, writtenMessage } from "../vault/WikiVault.ts";
 const LONGEST_HEADING = 70;
 
 /**
- * Gives each text of the raw layer a page of its own, so that it is found and can be linked to before anybody has worked
- * it into others. One that has its page keeps it. Gives the pages' paths.
+ * Creates a page for each text of the raw layer. The search then finds the text, and pages can link to it, before the
+ * agent has worked it into other pages. A text that already has a page keeps it. Returns the paths of the pages.
  */
 export function writeSourcePages(
   vault: WikiVault,
@@ -45,14 +45,17 @@ export function writeSourcePages(
   });
 }
 
-/** With the document's kind, so that the page that somebody makes of it can have the title itself. */
+/**
+ * Adds the kind of the document to its title, as in "Price list (pdf)". The title alone stays free for the page that
+ * the agent writes from the document.
+ */
 function titleFor(content: string): string {
   const kind = /^> Original: .*\.(\w+)$/m.exec(content)?.[1]?.toLowerCase() ?? "txt";
   const name = (firstHeading(content) ?? "").replace(/[\\/:*?"<>|\p{Cc}\s]+/gu, " ");
   return `${firstCharacters(name.trim(), LONGEST_HEADING) || "资料"} (${kind})`;
 }
 
-/** The wanted title, with a number behind it when another page has it. */
+/** Returns the wanted title. If another page has it, a number is added. */
 export async function freeTitle(
   vault: WikiVault,
   type: string,

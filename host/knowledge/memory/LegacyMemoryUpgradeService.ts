@@ -14,7 +14,10 @@ import {
 } from "./legacyDocuments.ts";
 
 const REPORT_FILE = "legacy-upgrade-report.json";
-/** Late enough not to hold up the first model request of the run that began the upgrade. */
+/**
+ * After this delay the report is written if only its time is new. By then the run has sent its first model request,
+ * which the write would have held up.
+ */
 const NEW_TIME_DELAY_MS = 2000;
 
 export interface LegacyUpgradeRecord {
@@ -28,13 +31,16 @@ export interface LegacyUpgradeReport extends Record<Disposition, LegacyUpgradeRe
   updatedAt: string;
 }
 
-/** Keeps one entry of the global memory for each reusable lesson among the old files, which it never changes. */
+/**
+ * Copies each reusable lesson from the old memory files into an entry of the global memory. The old files are never
+ * changed.
+ */
 export class LegacyMemoryUpgradeService {
   readonly #oldFolder: string;
   readonly #target: string;
   readonly #files: MemoryFiles;
   readonly #report: AtomicJsonFileWriter;
-  /** The lists of the report on the disk, as JSON. */
+  /** The lists of the last written report as JSON, to see whether a new report differs from it. */
   #reported: string | undefined;
   #writing: Promise<void> = Promise.resolve();
   #newTime: NodeJS.Timeout | undefined;
@@ -63,13 +69,13 @@ export class LegacyMemoryUpgradeService {
     return report;
   }
 
-  /** Resolves when the latest report is on the disk, if only with an earlier time. */
+  /** Resolves when no report is being written any more. One in which only the time is new is dropped. */
   idle(): Promise<void> {
     clearTimeout(this.#newTime);
     return this.#writing;
   }
 
-  /** When only the time is new, the report is written later, so that the run need not wait for the disk. */
+  /** If only the time in the report is new, it is written later, so that the run need not wait for the disk. */
   async #writeReport(report: LegacyUpgradeReport): Promise<void> {
     const lists = JSON.stringify([report.imported, report.review, report.skipped]);
     clearTimeout(this.#newTime);
@@ -91,14 +97,14 @@ export class LegacyMemoryUpgradeService {
   }
 }
 
-/** The name of the old file that an entry stands for, if it stands for one. */
+/** The name of the old file from which an entry was copied; undefined for all other entries. */
 export function legacySourceOf(entry: string): string | undefined {
   return /^历史工作经验（来源：(.+)）\r?\n/.exec(entry)?.[1];
 }
 
 /**
- * Gives the memory's entries with those of the old files as they are now, and notes in the report what becomes of each
- * file.
+ * Returns the memory's entries, in which those copied from old files are brought up to date. Notes in `report` what has
+ * become of each file.
  */
 function reconcileImportedEntries(
   entries: string[],
@@ -128,7 +134,7 @@ function reconcileImportedEntries(
   );
 }
 
-/** Two entries are the same whatever their dates and their white space. */
+/** An entry's text without its date and with single blanks. Two entries with the same text count as the same one. */
 function gistOf(entry: string): string {
   return collapseWhiteSpace(entry.replace(/<!--\s*created=[^>]*-->[ \t]*$/m, ""));
 }

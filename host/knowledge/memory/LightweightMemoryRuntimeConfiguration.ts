@@ -20,7 +20,10 @@ export function memoryConfigurationPath(agentDirectory: string): string {
   return join(agentDirectory, MEMORY_ENGINE_CONFIG_FILENAME);
 }
 
-/** What the program fixes of the memory extension's settings. The others, such as its limits, are the user's. */
+/**
+ * The settings of the memory extension that the program determines. All others, such as its limits, are left to the
+ * user.
+ */
 export function memoryEngineConfiguration(agentDirectory: string) {
   return {
     memoryMode: "legacy-inject",
@@ -34,7 +37,7 @@ export function memoryEngineConfiguration(agentDirectory: string) {
     nudgeToolCalls: 15,
     correctionDetection: true,
     flushOnCompact: true,
-    // A session ends with every turn: each would cost a review.
+    // A session ends after every turn of the chat, and each end would cost a review by the model.
     flushOnShutdown: false,
     autoConsolidate: true,
     memoryOverflowStrategy: "auto-consolidate",
@@ -44,7 +47,7 @@ export function memoryEngineConfiguration(agentDirectory: string) {
   };
 }
 
-/** Makes the agent directory ready for the memory extension, before every run. */
+/** Prepares the agent directory for the memory extension before every run. */
 export class LightweightMemoryRuntimeConfiguration {
   readonly #agentDirectory: string;
   readonly #legacy: LegacyMemoryUpgradeService;
@@ -62,7 +65,8 @@ export class LightweightMemoryRuntimeConfiguration {
       const old = readSettingsFile(path);
       const configuration = { ...old, ...memoryEngineConfiguration(this.#agentDirectory) };
       if (JSON.stringify(configuration) !== JSON.stringify(old)) {
-        // A file that cannot be read may have a slip of the user's hand in it, and all his settings.
+        // If the settings file can't be read, the user may have mistyped something in it. A copy is kept, because it
+        // contains all his settings.
         if (Object.keys(old).length === 0 && existsSync(path)) await keepDamagedFile(path);
         await new AtomicJsonFileWriter(path).write(configuration);
       }
@@ -70,7 +74,10 @@ export class LightweightMemoryRuntimeConfiguration {
     });
   }
 
-  /** Moves what lies under the extension's own names to ours, where those are still free. */
+  /**
+   * Renames the settings file and the data folder from the extension's default names to the names that the program
+   * uses, unless those exist already.
+   */
   async #rebrandLegacyStorage(): Promise<void> {
     const moves = [
       ["config", DEFAULT_SETTINGS_FILE, MEMORY_ENGINE_CONFIG_FILENAME],

@@ -25,7 +25,7 @@ import { pageOf } from "./pageOf.ts";
 
 const BETWEEN_BLOCKS = "\n\n---\n\n";
 
-/** Lets the user read the memory documents, and write them as a whole. */
+/** Lets the user read the documents of the memory, and save each of them as a whole. */
 export class MemoryBrowserService {
   readonly #layout: MemoryLayout;
   readonly #files: MemoryFiles;
@@ -42,7 +42,10 @@ export class MemoryBrowserService {
     return { category, path, entries: path === null ? [] : parseEntries(await this.#files.read(path)) };
   }
 
-  /** With `basedOn`, the contents that the writer has seen, entries added since stay and other changes refuse it. */
+  /**
+   * `basedOn` has the entries that the user saw when he began to edit. Entries that were added since then stay. If one
+   * of them was changed or removed, nothing is saved.
+   */
   async writeDocument(
     category: MemoryCategory,
     workspacePath: string | undefined,
@@ -77,7 +80,7 @@ export class MemoryBrowserService {
     return pageOf(summaries.flat(), page, pageSize);
   }
 
-  /** One of the listed files, as Markdown for a reader. */
+  /** Returns one of the files that `list` names, as Markdown for the user to read. */
   async read(filename: string): Promise<string> {
     const { user, global } = this.#layout;
     if (filename === basename(user)) return formatRuntimeMemory(await this.#files.read(user), "用户");
@@ -114,7 +117,7 @@ function reportSection(title: string, records: LegacyUpgradeRecord[]): string {
   return `## ${title}（${records.length} 条）\n\n${lines.join("\n") || "- 无"}`;
 }
 
-/** An empty list for a file that is missing or empty. */
+/** Returns an empty list if the file is missing or empty. */
 async function summaryOf(path: string): Promise<MemoryFileSummary[]> {
   const found = await stat(path).catch((error) => {
     if (!isMissing(error)) throw error;

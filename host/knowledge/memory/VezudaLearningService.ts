@@ -6,7 +6,7 @@ import { Failure } from "../../../shared/failures/Failure.ts";
 import { LESSON_CATEGORIES, type LearningRecord } from "../../../shared/memory.ts";
 import { pageOf } from "./pageOf.ts";
 
-/** Lets the user see the lessons of the learning loop, and delete them. */
+/** Lets the user see the lessons that the agent has learned from its work, and delete them. */
 export class VezudaLearningService {
   readonly #lessons: string;
   readonly #configuration: string;
@@ -24,7 +24,7 @@ export class VezudaLearningService {
     return { ...pageOf(await this.#readRecords(), page, pageSize), status };
   }
 
-  /** Refuses a lesson that has moved, changed or gone since it was listed. */
+  /** Deletes a lesson. Fails if it was moved, changed or removed since it was listed. */
   remove(id: string): Promise<void> {
     return this.#files.update(this.#lessons, (_texts, pieces) => {
       const found = pieces.findIndex((piece, position) => parseRecord(piece, position)?.id === id);
@@ -45,7 +45,8 @@ function parseRecord(piece: string, position: number): LearningRecord | undefine
   const { content, created, last, meta } = parseEntryMeta(piece);
   const { tag, text } = splitLessonTag(content);
   if (text === "") return undefined;
-  // Only the learning loop's own comment dates a lesson, and that has a further pair.
+  // Only the dates of lessons that the learning loop itself has recorded are right. Those have another pair of values
+  // (`meta`) beside the dates.
   const dates = meta ? { createdAt: created, updatedAt: last } : {};
   return {
     id: `${position}-${dates.createdAt ?? "unknown"}-${stableHash(content)}`,

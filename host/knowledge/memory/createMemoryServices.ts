@@ -24,7 +24,7 @@ import { VezudaLearningService } from "./VezudaLearningService.ts";
 export interface MemoryContext {
   agentDirectory: string;
   conversations: Pick<Conversations, "index" | "journal">;
-  /** Gives a run the tool `skill_manage` on a folder. */
+  /** Gives a run the tool `skill_manage`, which works on the skills in `folder`. */
   manageSkills(run: BackendToolContext, folder: string): Promise<BackendToolSpec>;
 }
 
@@ -44,7 +44,8 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
 
     async prepareRun(run: BackendToolContext): Promise<SessionAddition> {
       const { request } = run;
-      // A file that another program holds, or a full disk, is no reason to answer nothing.
+      // The run goes on without a prepared memory. If another program holds a file, or the disk is full, the user must
+      // still get an answer.
       await configuration
         .prepare()
         .catch((error) => log("Memory", "It was not made ready for this run:", messageOf(error)));
@@ -52,7 +53,8 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         settingsFile,
         home,
         files,
-        // Not the session's folder: those of conversations without a workspace all have one name.
+        // The user's workspace, not the session's folder: the session folders of all conversations without a workspace
+        // have the same name, so they would share one project memory.
         workspacePath: request.workspacePath,
         screen: (text) => scanContextFile(text, "memory"),
         isManaged: (entry) => legacySourceOf(entry) !== undefined,
@@ -76,7 +78,10 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
   };
 }
 
-/** For an application's tool that answers in words. As an extension's, it is not handed on to subagents. */
+/**
+ * Turns a tool of the application, which answers with a text, into one of the memory extension. Tools of extensions are
+ * not handed on to subagents.
+ */
 function extensionTool({ name, description, parameters, reach, execute }: BackendToolSpec): Tool {
   return {
     name,

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { parse } from "yaml";
 import { recordOf } from "../../../shared/looseValues.ts";
 
-/** A file of the older scheme, which kept each memory in one of its own. */
+/** A file of the older memory, which kept each entry in a file of its own. */
 export interface LegacyMemoryDocument {
   filename: string;
   body: string;
@@ -47,7 +47,10 @@ function parseDocument(text: string): Pick<LegacyMemoryDocument, "body" | "type"
   }
 }
 
-/** Only lessons that hold anywhere are carried over; what tells of the user could replace a newer profile. */
+/**
+ * Decides what becomes of an old memory file. Only lessons that are true everywhere are imported: old facts about the
+ * user could replace newer ones.
+ */
 export function classify({ filename, body, type, source }: LegacyMemoryDocument): Disposition {
   if (body === "" || DAILY_LOG.test(filename)) return "skipped";
   const isReusable = type === "feedback" && source === "agent_explicit" && !BOUND_TO_ITS_TIME.test(body);

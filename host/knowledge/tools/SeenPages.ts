@@ -6,7 +6,10 @@ import { splitFrontmatter } from "../vault/pageFormat.ts";
 
 type PageText = Pick<WikiPage, "path" | "content">;
 
-/** A part of a page that a call has shown or written. It lies in the session with the call's result. */
+/**
+ * A part of a page that a tool call has shown to the model, or that the model has written. It is stored in the session
+ * with the call's result.
+ */
 interface SeenPart {
   path: string;
   contentHash: string;
@@ -16,19 +19,19 @@ interface SeenPart {
 
 type Keep = ((details: { pages: SeenPart[] }) => void) | undefined;
 
-/** Room for the note which says that a text goes on. */
+/** Room for the note that tells the model how to read the rest of a text. */
 const NOTE_LENGTH = 200;
-/** So much of a text is shown even when the page's other fields take up all the room. */
+/** At least this much of a text is shown, even if the page's other fields take up all the room. */
 const LEAST_LENGTH = 1_000;
 
 /**
- * The pages that a conversation has read or written. The model writes them whole: over a text that it has not seen it
- * would drop what the user or another conversation has put there.
+ * Knows which pages the model has read or written in a conversation. The model always writes a page as a whole. If it
+ * had not read the page before, it would delete what the user or another conversation has written there.
  */
 export class SeenPages {
   readonly #remembered: () => readonly Message[];
 
-  /** Gets the messages that the model still has. */
+  /** `remembered` returns the messages that the model still has in its context. */
   constructor(remembered: () => readonly Message[]) {
     this.#remembered = remembered;
   }
@@ -37,7 +40,10 @@ export class SeenPages {
     keep?.({ pages: [partOf(page)] });
   }
 
-  /** What the model gets of a page at once, from `start` on: of a longer answer it would not see the middle. */
+  /**
+   * Returns as much of a page as the model can get at once, from the character `start` on. A longer result would be
+   * shortened in the middle on its way to the model.
+   */
   show(page: PageText, start: number, keep: Keep): object {
     const { path, content } = page;
     const fields = start === 0 ? page : { path };
@@ -73,14 +79,14 @@ function pagesIn(details: unknown): readonly SeenPart[] {
   return (details as { pages?: SeenPart[] } | undefined)?.pages ?? [];
 }
 
-/** Without its front matter, which only one of the tools shows. */
+/** `start` and `end` are stored without the length of the front matter, because only one of the tools shows it. */
 function partOf({ path, content }: PageText, start = 0, end = content.length): SeenPart {
   const body = splitFrontmatter(content)?.body ?? content;
   const head = content.length - body.length;
   return { path, contentHash: hash("sha256", body), start: Math.max(0, start - head), end: end - head };
 }
 
-/** As many whole lines as fit, in the form in which they reach the model. */
+/** Returns as many whole lines as fit into `room`, measured in the form in which the model gets them. */
 function beginningOf(text: string, room: number): string {
   let part = text.slice(0, room);
   while (resultText({ part }).length > room) part = part.slice(0, part.length * 0.9);

@@ -11,7 +11,10 @@ import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
 import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
-/** A large folder comes in part by part: each would name all that came before. */
+/**
+ * A large folder takes several imports. Each of them finds all files of the earlier ones as duplicates, so only some
+ * are named.
+ */
 const MOST_DUPLICATES_NAMED = 20;
 
 const ingestParameters = (workspacePath: string) =>
@@ -28,8 +31,8 @@ const ingestParameters = (workspacePath: string) =>
   });
 
 /**
- * The other way into the wiki: by path instead of title, with the sources in the text. Descriptions and answers carry the
- * method of working.
+ * Tools for the same wiki as those of `wikiTools.ts`. They name pages by path instead of title, and sources stand in
+ * the text of a page. Their descriptions and answers also tell the model how to work on the knowledge base.
  */
 export function createKnowledgeTools(
   wiki: () => Promise<WikiService>,
@@ -148,7 +151,7 @@ export function createKnowledgeTools(
       parameters: makeSchema({}),
       reach: reachesNothing,
       async execute() {
-        // These two say the same once more, for the screen.
+        // `pendingNames` and `indexProblems` repeat other fields for the screen. The model does not need them.
         const { pendingNames, indexProblems, ...report } = await (await pages()).lint();
         return report;
       },

@@ -7,14 +7,14 @@ export const MAX_RESULTS_PARAMETER = raw({
   description: "最多返回条数，默认 10",
 });
 
-/** Where in a long text to go on. */
+/** The character of a long text from which the model wants to read on. */
 export const OFFSET_PARAMETER = {
   type: "integer",
   minimum: 0,
   description: "长文没有一次给全时，用返回的 offset 继续读取",
 } as const;
 
-/** From 1 to `maximum`. */
+/** Returns a whole number from 1 to `maximum`, or `fallback` if the model has given none. */
 export function boundedInteger(value: unknown, name: string, fallback: number, maximum: number): number {
   if (value === undefined || value === null || value === "") return fallback;
   const number = Number(value);

@@ -42,7 +42,7 @@ export function createWikiTools(
       reach: reachesNothing,
       async execute({ path, offset = 0 }, _signal, keep) {
         const page = await (await vault()).read(path).catch(async (error) => {
-          // The search also finds texts that are no pages yet.
+          // The search also finds texts that are no valid pages, so the model must be able to read them.
           const text = (await (await wiki()).compatibility()).readWhole(path);
           return text.catch(() => Promise.reject(error));
         });

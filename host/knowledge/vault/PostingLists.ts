@@ -1,42 +1,54 @@
-/** Of a token: two hashes, and where its latest posting is. */
+/** A token takes this many numbers: two hashes, and the place of its latest posting. */
 const TOKEN_WIDTH = 3;
-/** Of a posting: the page's slot, how often the page holds the token, and where the posting before it is. */
+/**
+ * A posting takes this many numbers: the page's slot, how often the page contains the token, and the place of the
+ * token's previous posting.
+ */
 const POSTING_WIDTH = 3;
-/** Postings lie in blocks, so that none is ever copied. A multiple of their width. */
+/**
+ * Postings are stored in blocks of this length, so that none is copied when more come. It is a multiple of
+ * `POSTING_WIDTH`, so that no posting lies in two blocks.
+ */
 const BLOCK_LENGTH = 16_384 * POSTING_WIDTH;
-/** No posting lies here. */
+/** Stands in place of a previous posting where there is none. No posting ever lies at this place. */
 const NONE = 0;
 
 /**
- * Which pages hold each token, and how often. A few thousand pages have a quarter of a million tokens; a `Map` of
- * arrays takes longer to fill with them than the pages take to read and parse. So the numbers lie in flat
- * arrays, and a token is known by 64 bits of hash.
+ * Records which pages contain each token, and how often. A few thousand pages have a quarter of a million tokens, and
+ * filling a `Map` of arrays with those would take longer than reading and parsing the pages. So the numbers lie in flat
+ * arrays, and a token is identified by 64 bits of hash.
  */
 export class PostingLists {
   #tokens: Int32Array;
   #tokenCount = 0;
   readonly #blocks = [new Int32Array(BLOCK_LENGTH)];
   #end = POSTING_WIDTH;
-  /** Of the token that was looked for last. */
+  /** The two hashes of the token for which `#find` was called last. */
   #firstHash = 0;
   #secondHash = 0;
 
-  /** With room for the tokens of so much text: making room later holds the event loop. */
+  /**
+   * `expectedCharacters` is the length of the texts that will be added. Room for their tokens is made at once, because
+   * making it later would hold up the event loop.
+   */
   constructor(expectedCharacters = 0) {
     this.#tokens = new Int32Array(2 ** Math.ceil(Math.log2(1024 + expectedCharacters / 8)) * TOKEN_WIDTH);
   }
 
-  /** Where the next page begins. */
+  /** The place at which the postings of the next page will begin. */
   get end(): number {
     return this.#end;
   }
 
-  /** A long page comes in parts, each with the place where the page began. */
+  /**
+   * Adds the tokens of a page. A long page is added by several calls, which all pass the place where its postings
+   * begin.
+   */
   addPage(slot: number, tokens: readonly string[], pageStart = this.#end): void {
     for (const token of tokens) this.#add(token, slot, pageStart);
   }
 
-  /** The postings from `pageStart` on are this page's. */
+  /** If the token's latest posting lies at `pageStart` or later, it belongs to this page, and only its count grows. */
   #add(token: string, slot: number, pageStart: number): void {
     const place = this.#find(token);
     const latest = this.#tokens[place + 2] as number;
@@ -83,7 +95,7 @@ export class PostingLists {
     return this.#placeOf(first, second);
   }
 
-  /** Where the token is, or the free place where it belongs. */
+  /** Where the token stands in `#tokens`, or the free place where it belongs. */
   #placeOf(first: number, second: number): number {
     const tokens = this.#tokens;
     const mask = tokens.length / TOKEN_WIDTH - 1;

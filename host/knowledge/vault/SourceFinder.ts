@@ -10,17 +10,17 @@ import type { WikiLayout } from "./WikiLayout.ts";
 /** The endings of files whose text can be compared with a page. */
 export const SOURCE_ENDINGS = [".md", ".txt"];
 
-/** A target may hold parentheses, as many a file's name does. */
+/** A Markdown link. Its target may contain parentheses, because many file names do. */
 const LINK = /\[(?:\\.|[^\]\\]){0,1000}\]\(((?:[^()]|\([^()]*\)){0,2000})\)/g;
 const TITLE_IN_BRACKETS = /^\[\[([^\]|]+)(?:\|[^\]]*)?\]\]$/;
 
 export interface CitedSource {
-  /** The page's whole entry, which may name several. */
+  /** The whole entry in the page's list of sources. It may name several files. */
   entry: string;
   raw: string;
   /** "unverifiable" is a note that names no file, such as that the content came from a conversation. */
   kind: "resolved" | "unresolvable" | "escapes" | "external" | "unverifiable";
-  /** Absolute; only of a file that is there. */
+  /** The absolute path of the file. Missing if the file does not exist. */
   path?: string;
 }
 
@@ -29,8 +29,9 @@ export function isMissing({ kind }: CitedSource): boolean {
 }
 
 /**
- * Finds the files that pages name as their sources, in whatever form a tool has given the path to the agent: from the
- * root, from the page's folder, absolute, as a link, or as a page's title. It knows the files as they were at first.
+ * Finds the files that pages name as their sources. The agent writes their paths in any form in which a tool has shown
+ * them: from the knowledge root, from the page's folder, absolute, as a link, or as a page's title. A finder remembers
+ * which files exist, so each check needs a new one.
  */
 export class SourceFinder {
   readonly #layout: WikiLayout;
@@ -48,7 +49,7 @@ export class SourceFinder {
     for (const entry of sources) {
       const add = async (written: string, isLink: boolean) =>
         found.push({ entry, ...(await this.#classify(folder, written.trim(), isLink)) });
-      // Markdown wants a name with blanks in angle brackets.
+      // Markdown puts a file name with blanks into angle brackets.
       for (const [, target = ""] of entry.matchAll(LINK)) await add(target.replace(/^<(.*)>$/, "$1"), true);
       for (const note of entry.replace(LINK, "").split(/[;；]/)) if (note.trim()) await add(note, false);
     }
@@ -64,13 +65,15 @@ export class SourceFinder {
     for (const place of inside) if (await this.#isThere(place)) return { raw, kind: "resolved", path: place };
 
     const isMarkdown = hasEnding(target, [".md"]);
-    // The page may have been moved since, and its file is still called by its title.
+    // If the cited page was moved, its old path leads nowhere. Its file is still named after its title, by which it is
+    // found.
     const page =
       (title ?? isMarkdown) && this.#pathsByTitle.get(withoutMarkdownEnding(posix.basename(target)));
     if (page) return { raw, kind: "resolved", path: this.#layout.absolute(page) };
     const isElsewhere = isAbsolute(target) && !isInside(this.#layout.root, target);
     const isInRawLayer = inside.some((place) => isInside(this.#layout.raw, place));
-    // "offer 2024.txt" may be a mail's attachment: only a path must lead to a file.
+    // A mere name such as "offer 2024.txt" may be that of a mail's attachment. Only a path with a folder has to lead to
+    // a file.
     const isPath = !isElsewhere && target.includes("/") && hasEnding(target, SOURCE_ENDINGS);
     const namesFile = isLink || isInRawLayer || isPath;
     if (!namesFile) return { raw, kind: "unverifiable" };
@@ -81,7 +84,7 @@ export class SourceFinder {
     const { root } = this.#layout;
     const inRawLayer = /^\/?\.?raw\/(.*)/.exec(target)?.[1];
     if (inRawLayer !== undefined) return [resolve(root, `.raw/${inRawLayer}`)];
-    // What begins with a slash can be a whole path, or one from the root as links have it.
+    // A path that begins with a slash may be absolute, or begin at the knowledge root, as links do.
     if (isAbsolute(target)) return [resolve(target), resolve(root, target.replace(/^\/+/, ""))];
     return [resolve(folder, target), resolve(root, target)];
   }

@@ -16,12 +16,16 @@ const STALE_CLAIM_MS = 10 * 60_000;
 const ERROR_LENGTH = 2000;
 
 /**
- * One file for each capture, one folder for each state. Every change of state is a single rename, so that no
- * crash leaves a capture in two states, and of several claimers only one wins.
+ * The captures that wait to be worked into pages. Each capture is a file, and each state has a folder. A change of
+ * state is a single rename: a crash can't leave a capture in two states, and if several runs claim one, only one of
+ * them gets it.
  */
 export class WikiCaptureQueue {
   readonly #layout: WikiLayout;
-  /** A file that is written anew while somebody else moves it would come back in its old folder. */
+  /**
+   * Runs one change after another. A file that is rewritten while another call moves it would reappear in its old
+   * folder.
+   */
   readonly #changes = new SerialQueue();
 
   constructor(layout: WikiLayout) {
@@ -47,7 +51,7 @@ export class WikiCaptureQueue {
     return capture;
   }
 
-  /** The oldest capture, or the one that is named; null when it is not waiting. */
+  /** Claims the oldest waiting capture, or the one with this id. Returns null if none is waiting. */
   async claim(id?: string): Promise<WikiCapture | null> {
     await this.recoverStale();
     return this.#changes.run(async () => {
@@ -89,14 +93,17 @@ export class WikiCaptureQueue {
     });
   }
 
-  /** What a run that ends has left unfinished waits for the next. */
+  /** Puts captures that a run has claimed but not finished back into the queue. */
   giveBack(ids: Iterable<string>): Promise<void> {
     return this.#changes.run(async () => {
       for (const id of ids) await this.#move(fileNameOf(id), "processing", "queued");
     });
   }
 
-  /** Puts back what a claimer has held too long, as one that was stopped does; gives the ids. */
+  /**
+   * Puts captures that were claimed too long ago, for instance by a program that has crashed, back into the queue.
+   * Returns their ids.
+   */
   recoverStale(staleMs = STALE_CLAIM_MS): Promise<string[]> {
     return this.#changes.run(async () => {
       const recovered: string[] = [];
@@ -113,17 +120,17 @@ export class WikiCaptureQueue {
     });
   }
 
-  /** The readable captures, oldest first, and the files that are none. */
+  /** Returns the captures in this state, oldest first, and the files that can't be read as a capture. */
   async scan(
     state: CaptureState,
   ): Promise<{ records: WikiCapture[]; invalid: ({ path: string } & FailureReport)[] }> {
-    // A capture that a crashed program has claimed would otherwise never be listed again.
+    // Captures that a crashed program had claimed would otherwise never be listed again.
     if (state === "queued") await this.recoverStale();
     const records: WikiCapture[] = [];
     const invalid: ({ path: string } & FailureReport)[] = [];
     for (const name of await this.#names(state)) {
       const text = await readTextIfThere(this.#path(state, name));
-      // Another claimer has just moved the file.
+      // Another process has moved the file since the folder was listed.
       if (text === undefined) continue;
       try {
         records.push(parseCapture(text, name));
@@ -138,7 +145,7 @@ export class WikiCaptureQueue {
     return (await this.scan(state)).records;
   }
 
-  /** No file is read for it: the archive grows without limit. */
+  /** Only counts the files and reads none, because the archive grows without limit. */
   async status(): Promise<WikiQueueStatus> {
     const count = async (state: CaptureState) => (await this.#names(state)).length;
     return {
@@ -153,7 +160,7 @@ export class WikiCaptureQueue {
     return join(this.#layout.captureDirectory(state), name);
   }
 
-  /** Ids begin with their time, so that the oldest comes first. */
+  /** The file names in a state's folder, oldest capture first: each name begins with the time of the capture. */
   async #names(state: CaptureState): Promise<string[]> {
     const names = (await unlessMissing(readdir(this.#path(state)))) ?? [];
     return names.filter((name) => name.endsWith(".md")).sort();
@@ -166,7 +173,7 @@ export class WikiCaptureQueue {
     throw new Error(`Capture 不存在或状态不匹配：${id}`);
   }
 
-  /** False when another process was quicker. */
+  /** Returns false if another process has moved the file before. */
   async #move(name: string, from: CaptureState, to: CaptureState): Promise<boolean> {
     await mkdir(this.#path(to), { recursive: true });
     return (
@@ -175,7 +182,10 @@ export class WikiCaptureQueue {
     );
   }
 
-  /** A broken file must not block the queue. */
+  /**
+   * Reads a capture. A file that can't be read as one is moved to the failed captures, so that it does not block the
+   * queue.
+   */
   async #readOrQuarantine(state: CaptureState, name: string): Promise<WikiCapture | undefined> {
     const text = await readTextIfThere(this.#path(state, name));
     if (text === undefined) return undefined;

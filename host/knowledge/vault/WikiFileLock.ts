@@ -7,16 +7,20 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import { createUnlessThere, statOf } from "../common/files.ts";
 
-// Code that needs several of these locks takes them in this order, or two writers could wait for each other.
+// Code that needs several of these locks must take them in this order. Otherwise two writers could wait for each other
+// for ever.
 export const MIGRATION_LOCK = "__migration__";
 export const VAULT_LOCK = "__vault__";
 export const MANIFEST_LOCK = "__manifest__";
 export const BOOKKEEPING_LOCK = "__bookkeeping__";
 
 const POLL_MS = 100;
-/** How often a holder shows by the time of its file that it is still at work. */
+/** How often the holder of a lock updates the time of its lock file, which shows that it is still at work. */
 const SIGN_MS = 1000;
-/** A lock file whose holder has given no sign for so long was left by a crash, even if another process has its number now. */
+/**
+ * If the time of a lock file is older than this, its holder has crashed, even if another process has its process id
+ * now.
+ */
 const SILENCE_MS = 5000;
 
 interface Holder {
@@ -26,10 +30,15 @@ interface Holder {
   pid: unknown;
 }
 
-/** Keeps the writers of one knowledge root apart, in this process and in others. Not re-entrant. */
+/**
+ * Lets only one writer at a time change a knowledge base, whether in this process or in others. Code that holds a lock
+ * must not ask for it again, since it would wait for itself.
+ */
 export class WikiFileLock {
   readonly #folder: string;
-  /** Our own writers wait in line: fifty that all watched the file would run out of time. */
+  /**
+   * Writers of this process wait in line for a lock. If fifty of them polled its file, some would reach their time-out.
+   */
   readonly #queues = new KeyedQueues();
 
   constructor(folder: string) {
@@ -54,7 +63,8 @@ export class WikiFileLock {
         return await operation();
       } finally {
         clearInterval(signs);
-        // If this process stood still for long, another one may have taken the lock over.
+        // If this process was suspended for a while, another one may have taken the lock over. That one's lock file
+        // must stay.
         if ((await holderOf(path))?.token === token) await remove(path);
       }
     });
@@ -65,14 +75,14 @@ export class WikiFileLock {
     if (await createUnlessThere(path, owner)) return true;
     const holder = await holderOf(path);
     if (!holder || !isAbandoned(holder)) return false;
-    // Another writer may have taken it over since the first look.
+    // Since the first look, another writer may have replaced the abandoned lock file by his own, which must stay.
     if (JSON.stringify(await holderOf(path)) !== JSON.stringify(holder)) return false;
     await remove(path);
     return createUnlessThere(path, owner);
   }
 }
 
-/** A start soon after a crash need not wait for the silence. */
+/** Whether the holder has crashed. If its process no longer exists, nobody has to wait until `SILENCE_MS` is over. */
 function isAbandoned({ modifiedMs, pid }: Holder): boolean {
   return Date.now() - modifiedMs > SILENCE_MS || (typeof pid === "number" && hasEnded(pid));
 }

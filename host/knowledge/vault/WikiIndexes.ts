@@ -11,13 +11,13 @@ import { isKnowledgeDirectory, type WikiLayout } from "./WikiLayout.ts";
 
 const LATEST_PAGES = 5;
 
-/** How the index of a page's category links to it. */
+/** The target of the link to this page in its category's index. */
 export function categoryLinkTarget({ type, path }: WikiPage): string {
   const isAtHome = path.startsWith(`${type}/`);
   return encodeLinkTarget(isAtHome ? path.slice(type.length + 1) : posix.join("..", path));
 }
 
-/** The thresholds are guidance for the agent; nothing enforces them. */
+/** The text of the schema file. Its thresholds are advice for the agent; the program does not enforce them. */
 export function schemaText(pages: readonly WikiPage[]): string {
   return [
     "# Wiki Schema",
@@ -47,15 +47,18 @@ export function schemaText(pages: readonly WikiPage[]): string {
 
 interface WrittenIndex {
   pages: ReadonlySet<WikiPage>;
-  /** In title order. The next rebuild sorts only what is new into it. */
+  /** The pages sorted by title. The next rebuild begins with this order, so that it has little to sort. */
   sorted: WikiPage[];
   signature: string | undefined;
 }
 
-/** The root index, the categories' indexes and the schema. The caller holds the bookkeeping lock. */
+/** Writes the root index, the index of each category, and the schema file. Callers must hold the bookkeeping lock. */
 export class WikiIndexes {
   readonly #layout: WikiLayout;
-  /** The index of each page type as it was last written: it is not written again while nothing has changed. */
+  /**
+   * For each page type, its index as it was last written. While its pages and its file stay the same, it is not written
+   * again.
+   */
   readonly #written = new Map<string, WrittenIndex>();
   readonly #lines = new WeakMap<WikiPage, string>();
 
@@ -75,7 +78,8 @@ export class WikiIndexes {
       replaceFile(this.#layout.index, `${lines.join("\n").trimEnd()}\n`),
       ...sections.map(([type, members]) =>
         this.#writeCategory(type, members, now).catch((error) => {
-          // A type without a folder was written by hand and may be no possible name. The lint reports its pages.
+          // A type without a folder comes from a page that was written by hand, and may be no valid folder name.
+          // `lintVault` reports such pages.
           if (folders.includes(type)) throw error;
         }),
       ),
@@ -112,7 +116,7 @@ export class WikiIndexes {
     this.#written.set(type, { pages, sorted, signature: await signatureNow() });
   }
 
-  /** A folder that has no index is not given one. */
+  /** Empties the index of a category that has no pages. If the folder has no index, none is created. */
   async #writeEmptyCategory(folder: string): Promise<void> {
     const path = this.#layout.absolute(`${folder}/${CATEGORY_INDEX}`);
     const text = await readTextIfThere(path);

@@ -12,7 +12,10 @@ export type CaptureState = (typeof CAPTURE_STATES)[number];
 const RESERVED_PAGES = new Set([ROOT_INDEX, ACTIVITY_LOG, SCHEMA, CATEGORY_INDEX]);
 const LONGEST_NAME = 255;
 
-/** Without regard to case: on most desktops "_Index.md" would be the category's index itself. */
+/**
+ * Whether a file is one of the program's own, such as a category's index. Ignores letter case: on most desktops
+ * "_Index.md" and that index are the same file.
+ */
 export function isReservedPage(path: string): boolean {
   return RESERVED_PAGES.has(basename(path).toLowerCase());
 }
@@ -21,17 +24,22 @@ export function isKnowledgeDirectory(name: string, depth: number): boolean {
   return !isHidden(name) && !(depth === 0 && name.toLowerCase() === "wiki");
 }
 
-/** The trimmed value, when it can be a name; with an `ending`, when it can be the beginning of one. */
+/**
+ * Returns the trimmed `value` if it can be the name of a file or folder. If an `ending` is given, the name with this
+ * ending must be possible.
+ */
 export function safeSegment(value: string, refusal: FailureCode, ending = ""): string {
   const segment = value.trim();
   if (/^\.{0,2}$/.test(segment) || !isValidName(segment + ending)) throw new Failure(refusal);
-  // Linux counts bytes, of which a Chinese character has three.
+  // Linux limits names by their bytes, and a Chinese character has three.
   const length = process.platform === "linux" ? Buffer.byteLength(segment) : segment.length;
   if (length + ending.length > LONGEST_NAME) throw new Failure("knowledge.nameTooLong");
   return segment;
 }
 
-/** Where everything lies below the knowledge root. Folders whose name begins with a dot are internal. */
+/**
+ * The paths of everything in the knowledge base. Folders whose name begins with a dot are internal and hold no pages.
+ */
 export class WikiLayout {
   readonly root: string;
   readonly index: string;
@@ -63,7 +71,10 @@ export class WikiLayout {
     this.migrationMarker = this.absolute(".wiki-root-layout.json");
   }
 
-  /** For paths of our own making; what comes from outside goes through `resolveWikiPath`. */
+  /**
+   * Only for paths that the program itself has made. Paths from outside must go through `resolveWikiPath`, which checks
+   * them.
+   */
   absolute(path: string): string {
     return join(this.root, path);
   }
@@ -92,7 +103,10 @@ export class WikiLayout {
     return join(this.category(type), `${name}.md`);
   }
 
-  /** A path into the page tree. It is judged by where it leads, not by how it begins. */
+  /**
+   * Returns the absolute path of a page, and refuses paths that lead elsewhere. It checks the resolved path, since one
+   * such as "notes/../.raw" begins harmlessly.
+   */
   resolveWikiPath(path: string): string {
     const target = resolve(this.root, withSlashes(path).replace(/^\/+/, ""));
     if (!isInside(this.root, target)) throw new Error("Wiki 路径不能越出知识库");

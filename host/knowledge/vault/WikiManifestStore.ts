@@ -16,10 +16,13 @@ export interface WikiManifestEntry {
   lastIngested: string;
 }
 
-/** By the file's path from the root. */
+/** The entries of the files, by their paths from the knowledge root. */
 export type WikiManifest = Record<string, WikiManifestEntry>;
 
-/** The digest of every file in the raw layer, by which an import knows what it has seen before. */
+/**
+ * Keeps the digest of every file in the raw layer. By these digests an import recognises files that were imported
+ * before.
+ */
 export class WikiManifestStore {
   readonly #layout: WikiLayout;
   readonly #lock: WikiFileLock;
@@ -48,7 +51,7 @@ export class WikiManifestStore {
     return this.#lock.run(MANIFEST_LOCK, async () => this.#save({ ...(await this.#load()), ...entries }));
   }
 
-  /** Forgets a file, or everything below a folder; gives what was forgotten. */
+  /** Forgets a file, or everything below a folder. Returns the entries that were removed. */
   remove(path: string): Promise<WikiManifest> {
     return this.#lock.run(MANIFEST_LOCK, async () => {
       const { removed = [], kept = [] } = Object.groupBy(Object.entries(await this.#load()), ([key]) =>
@@ -59,7 +62,7 @@ export class WikiManifestStore {
     });
   }
 
-  /** A broken file never blocks an import: what was imported before then counts as new. */
+  /** A damaged manifest must not block imports. It is set aside, and files that were imported before count as new. */
   async #load(): Promise<WikiManifest> {
     const { manifest } = this.#layout;
     try {

@@ -12,32 +12,38 @@ import { readLoosely } from "./pageComposition.ts";
 import { displayTitle, toPage } from "./pageFormat.ts";
 import { isKnowledgeDirectory, isReservedPage, type WikiLayout } from "./WikiLayout.ts";
 
-/** A page, a file that should be one (`problem`), or one that is none by design (neither). */
+/**
+ * A Markdown file among the pages. It has a `page` if it is a valid one, and a `problem` if it should be one but is
+ * not. The program's own files, such as indexes, have neither.
+ */
 interface ScannedFile extends ListedFile {
   page?: WikiPage;
-  /** For the search, which also finds the text of a file that should be a page. */
+  /** What the search looks through: the page or, if the file is no valid one, its text. */
   searchable?: WikiPage;
   problem?: FailureReport;
-  /** What the file looked like when it was read; nothing when it could not be. */
+  /** The file's times and number when it was read, by which a change is noticed. Missing if it could not be read. */
   seen?: Pick<Stats, "mtimeMs" | "ctimeMs" | "ino">;
 }
 
 export interface PageScan {
-  /** An unchanged file gives the very same object at every scan, so that whatever is derived from it can be kept. */
+  /**
+   * An unchanged file gives the same object in every scan. What was computed from a page can therefore be kept for that
+   * object.
+   */
   pages: readonly WikiPage[];
-  /** The pages, and whatever else the user has put between them. */
+  /** The pages, and the other Markdown files that the user has put among them. */
   searchable: readonly WikiPage[];
   malformed: ({ path: string } & FailureReport)[];
   /** Every Markdown file of the page tree. */
   files: readonly ListedFile[];
-  /** Why folders could not be listed. */
+  /** The errors for folders that could not be listed. */
   failures: unknown[];
 }
 
-/** Knows what is on the disk. Every scan looks at every file, and reads only those that have changed. */
+/** Reads the pages from the disk. Each scan checks every file, but reads only those that have changed. */
 export class WikiPageScanner {
   readonly #layout: WikiLayout;
-  /** A slow scan must not put its older view in the place of a later one's. */
+  /** Runs one scan after another, so that a slow one can't replace the result of a later one. */
   readonly #queue = new SerialQueue();
   #files = new Map<string, ScannedFile>();
   #snapshot: Promise<PageScan> | undefined;
@@ -46,7 +52,7 @@ export class WikiPageScanner {
     this.#layout = layout;
   }
 
-  /** The latest scan, unless it has been forgotten. */
+  /** The result of the latest scan. Undefined after `forgetSnapshot`. */
   get snapshot(): Promise<PageScan> | undefined {
     return this.#snapshot;
   }
@@ -56,8 +62,8 @@ export class WikiPageScanner {
   }
 
   /**
-   * Never fails: what cannot be read is part of the answer. Whoever has scanned a moment ago and has written one
-   * file since names it, and the other known files are not looked at again.
+   * Never fails: the result also tells which files can't be read. A caller that has just scanned and has written one
+   * file since passes its path as `onlyChanged`. The other known files are then not checked again.
    */
   scan(onlyChanged?: string): Promise<PageScan> {
     this.#snapshot = this.#queue.run(() => this.#scan(onlyChanged));
@@ -89,7 +95,7 @@ export class WikiPageScanner {
     return { pages, searchable, malformed, files: [...files.values()], failures };
   }
 
-  /** Without waiting: asking another thread about thousands of small files takes several times as long. */
+  /** Synchronous on purpose: for thousands of small files, asynchronous calls take several times as long. */
   #lookAt(path: string): ScannedFile | undefined {
     const absolute = this.#layout.root + sep + path;
     try {
@@ -110,7 +116,7 @@ export class WikiPageScanner {
     if (isReservedPage(path)) return {};
     try {
       const page = toPage(path, raw);
-      // The indexes need a folder for every type.
+      // Throws if the page's type can't be the name of a folder. Each type needs a folder for its index.
       this.#layout.category(page.type);
       return { page, searchable: page };
     } catch (error) {

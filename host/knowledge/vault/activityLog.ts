@@ -4,14 +4,14 @@ import { readTextIfThere } from "../common/files.ts";
 export const LOG_HEADER = "# Wiki Log";
 const MOST_ENTRIES = 200;
 /**
- * The heading of an entry about a change. Entries on what came of a source have their date in brackets, and are never
- * dropped.
+ * Recognises an entry that records a change. Only such entries are dropped when the log grows too long. Entries that
+ * say what came of a source have their date in brackets, and stay.
  */
 const OWN_ENTRY = /^## \d{4}-\d\d-\d\dT/;
 
-// Callers of these functions hold the bookkeeping lock.
+// Callers of the functions below must hold the bookkeeping lock.
 
-/** Puts the messages, given oldest first, at the top of the log. */
+/** Adds messages, which are given oldest first, at the top of the log. */
 export async function prependLog(path: string, messages: readonly string[]): Promise<void> {
   const now = new Date().toISOString();
   await prependEntries(path, messages.map((message) => `## ${now}\n\n- ${message}`).reverse());
@@ -33,7 +33,7 @@ function entriesOf(text: string): string[] {
     .map((entry) => entry.trimEnd());
 }
 
-/** Only entries about changes count towards the limit, and only they are dropped. */
+/** Writes the log with at most `limit` entries about changes. All other entries stay, and don't count. */
 function writeLog(path: string, hasHeader: boolean, entries: string[], limit: number): Promise<void> {
   let own = 0;
   const kept = entries.filter((entry) => !OWN_ENTRY.test(entry) || ++own <= limit);

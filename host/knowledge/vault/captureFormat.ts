@@ -27,7 +27,7 @@ export function validateCapture({
 }
 
 export function captureText(capture: WikiCapture): string {
-  // Fields without a value are not written.
+  // `stringifyFrontmatter` leaves out fields that are undefined.
   const fields = {
     id: capture.id,
     title: capture.title,

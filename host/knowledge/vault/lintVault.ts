@@ -14,7 +14,7 @@ import type { WikiLayout } from "./WikiLayout.ts";
 import type { PageScan } from "./WikiPageScanner.ts";
 import { buildInbound, linkTargetsOf } from "./wikiLinks.ts";
 
-/** Only reports; it changes no file. */
+/** Looks for problems in the whole wiki. It only reports them, and changes no file. */
 export async function lintVault(
   layout: WikiLayout,
   { pages, malformed }: PageScan,
@@ -67,7 +67,7 @@ export async function lintVault(
     if (!indexed.get(type)?.has(categoryLinkTarget(page))) {
       error("index", path, new Failure("knowledge.notIndexed"), "重建 Wiki 索引");
     }
-    // The page of an imported document keeps its text as it is, dead links included.
+    // The page of an imported document keeps the document's text unchanged, so dead links in it are no mistake.
     if (isEvidenceCategory(type)) continue;
     for (const target of linkTargetsOf(page)) {
       if (titles.has(target)) continue;
@@ -91,7 +91,7 @@ export async function lintVault(
   return { generatedAt: new Date().toISOString(), pagesScanned: pages.length, issues, queue };
 }
 
-/** By type, the link targets in that category's index. */
+/** For each page type, the targets of the links in its category's index. */
 async function indexedTargets(
   layout: WikiLayout,
   pages: readonly WikiPage[],

@@ -19,7 +19,7 @@ export interface WikiPageInput {
   content: string;
   sources: string[];
   summary?: string;
-  /** Status, tags and related pages stay as they were when they are not given. */
+  /** If `status`, `tags` or `related` is missing, an existing page keeps its own. */
   status?: PageStatus;
   tags?: string[];
   related?: string[];
@@ -39,7 +39,7 @@ const MANAGED_FIELDS = new Set([
   "related",
 ]);
 
-/** Titles with the same key would be one file where letter case is ignored. */
+/** Titles with the same key would share one file where the file system ignores letter case. */
 export function titleKey(title: string): string {
   return title.trim().toLowerCase();
 }
@@ -52,7 +52,10 @@ export function validatePageInput({ title, type, content, sources, summary = "" 
   if ([...summary.trim()].length > SUMMARY_LENGTH) throw new Error("页面摘要不能超过 200 字符");
 }
 
-/** What a text says of itself in front matter of its own; whatever the file's place says holds over that. */
+/**
+ * Reads what a text says about itself in its own front matter. Title and type are left out, because they follow from
+ * where its file lies.
+ */
 export function ownFields(
   path: string,
   text: string,
@@ -83,7 +86,7 @@ function validateExtraFrontmatter(fields: Frontmatter): void {
   }
 }
 
-/** Neither a heading nor a quotation, a list item, a row of a table or code. */
+/** Returns the first line that can serve as a summary: no heading, quotation, list item, table row or code. */
 function firstProseLine(content: string): string {
   for (const { line: untrimmed, isFenced } of markFences(content)) {
     const line = untrimmed.trim();
@@ -93,7 +96,10 @@ function firstProseLine(content: string): string {
   return "待补充摘要";
 }
 
-/** A file that is no page, as one: written by hand, or with front matter that cannot be read. */
+/**
+ * Reads a file that is no valid page as if it were one, so that it can be searched and listed. It has no front matter,
+ * or none that can be read.
+ */
 export function readLoosely(path: string, raw: string): WikiPage {
   const folders = path.split("/").slice(0, -1);
   const summary = firstProseLine(splitFrontmatter(raw)?.body ?? raw);
@@ -113,7 +119,10 @@ export function readLoosely(path: string, raw: string): WikiPage {
   };
 }
 
-/** The text of a page's file. Fields that the existing page has beyond ours stay, in their order. */
+/**
+ * Returns the text of a page's file. Front matter fields that the program does not know stay as they are in the
+ * existing page.
+ */
 export function composePage(input: WikiPageInput, existing: WikiPage | undefined): string {
   const { content, extraFrontmatter = {} } = input;
   validateExtraFrontmatter(extraFrontmatter);
@@ -141,7 +150,10 @@ export interface Renaming {
   newPath: string;
 }
 
-/** The text of a page after another one, or the page itself, was renamed; nothing when it stays as it is. */
+/**
+ * Returns the text that `page` needs after `source` was renamed: with new links or, if it is `source` itself, with the
+ * new title. Undefined if nothing changes.
+ */
 export function composeAfterRenaming(
   page: WikiPage,
   { source, newTitle, newPath }: Renaming,

@@ -12,7 +12,7 @@ const OPENING = /^\uFEFF?---\r?\n/;
 /** The line that ends the front matter, with the empty line after it. */
 const CLOSING = /(?<=^|\n)---(?:\r?\n(?:\r?\n)?|$)/;
 
-/** Nothing unless the text begins with a closed block. */
+/** Returns undefined unless the text begins with front matter that has an end. */
 export function splitFrontmatter(raw: string): { yaml: string; body: string } | undefined {
   const opening = OPENING.exec(raw);
   const rest = opening ? raw.slice(opening[0].length) : "";
@@ -21,7 +21,7 @@ export function splitFrontmatter(raw: string): { yaml: string; body: string } | 
   return { yaml: rest.slice(0, closing.index), body: rest.slice(closing.index + closing[0].length) };
 }
 
-/** `source` names the text in messages. */
+/** `source` names the text in error messages. */
 export function parseFrontmatter(raw: string, source = "Wiki 页面"): { fields: Frontmatter; body: string } {
   if (!OPENING.test(raw)) return { fields: {}, body: raw.replace(/^\uFEFF/, "") };
   const parts = splitFrontmatter(raw);
@@ -46,7 +46,10 @@ export function isPageStatus(value: unknown): value is PageStatus {
   return PAGE_STATUSES.some((status) => status === value);
 }
 
-/** By hand, a single one is written without a list, and the tag "2026" as a number. */
+/**
+ * Reads a list of texts from front matter. Written by hand, a single text may stand there without a list, and YAML
+ * reads the tag 2026 as a number.
+ */
 export function listedTexts(value: unknown): string[] {
   return [value ?? []].flat().flatMap((item) => (typeof item === "object" ? [] : String(item)));
 }
@@ -61,7 +64,8 @@ export function toPage(path: string, raw: string): WikiPage {
   return {
     path,
     title,
-    // Where letter case is ignored, a page gets into a folder that is spelled otherwise than its category.
+    // Where the file system ignores letter case, a page may lie in a folder that is spelled differently from its
+    // `type`. The folder's spelling counts.
     type: type.toLowerCase() === folder.toLowerCase() ? folder : type,
     status,
     summary,
@@ -75,13 +79,13 @@ export function toPage(path: string, raw: string): WikiPage {
   };
 }
 
-/** What a list calls a file, be it a valid page or not. */
+/** The name under which lists show a file, whether or not it is a valid page. */
 export function displayTitle(path: string, raw: string): string {
   const name = path.slice(path.lastIndexOf("/") + 1);
   return firstHeading(splitFrontmatter(raw)?.body ?? raw) ?? withoutMarkdownEnding(name);
 }
 
-/** A page of the older tools that holds the text of a document. */
+/** Whether this is a page of the older tools that holds the text of an imported document. */
 export function standsForDocument(raw: string): boolean {
   return /^kind: source$/m.test(splitFrontmatter(raw)?.yaml ?? "");
 }

@@ -1,11 +1,14 @@
-/** What YAML reads as the very text that stands there: it begins harmlessly, and nothing in it opens a comment or a mapping. */
+/**
+ * A text that YAML reads exactly as it stands there. It begins with a letter, a digit or a dot, and has nothing that
+ * could open a comment or a mapping.
+ */
 const PLAIN_TEXT = /^[\p{L}\d.](?:[^:#\p{C}\p{Z}]|:(?=\S)| (?=\S))*$/u;
-/** What it reads as something else: null, a truth value, or what may be a number. */
+/** Texts that YAML reads as something else: null, a truth value, or perhaps a number. */
 const NO_TEXT = /^(?:null|true|false|\.inf|\.nan|[\d.][\d.a-fox+-]*)$/i;
 
 /**
- * Reads front matter that is only plain texts and lists of them, as nearly every page's is; nothing for any other.
- * The YAML reader takes ten times as long, and the first look at a large wiki is mostly that.
+ * Reads front matter that consists only of plain texts and lists of them, as on nearly every page. Returns undefined
+ * for any other. The full YAML reader takes ten times as long, and would make up most of the time of the first scan.
  */
 export function readPlainYaml(yaml: string): Record<string, string | string[]> | undefined {
   const fields = new Map<string, string | string[]>();

@@ -10,10 +10,10 @@ import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { withoutMarkdownEnding } from "../common/markdown.ts";
 import { distinct, withSlashes } from "../common/text.ts";
 
-/** The text, the path, the anchor; bounded in length like a wiki link. */
+/** A Markdown link to a page: its text, its path and its anchor. */
 const MARKDOWN_LINK = /\[([^\]]{0,1000})\]\(([^)#]{1,2000}\.md)(#[^)]{0,1000})?\)/g;
 
-/** The titles that a text links to. */
+/** The titles of the pages to which a text links. */
 export function extractLinkTargets(markdown: string): string[] {
   const text = withoutCode(markdown);
   const wikiTargets = [...text.matchAll(WIKI_LINK)].map(([, target = ""]) => target.trim());
@@ -22,8 +22,8 @@ export function extractLinkTargets(markdown: string): string[] {
 }
 
 /**
- * A Markdown link names its page by the file's name, whatever the folder. Empty for one that leads to the web, or
- * into an internal folder: that is how a page cites its evidence.
+ * Returns the title of the page to which a Markdown link leads: the name of the file, in whatever folder it lies.
+ * Returns "" for links to the web, and for links into internal folders, with which pages cite their evidence.
  */
 function titleIn(path: string): string {
   const folders = withSlashes(percentDecoded(path)).split("/");
@@ -60,7 +60,7 @@ export function withLinksAsText(text: string): string {
     .replace(/!?\[([^\]]{0,1000})\]\([^)]{0,2000}\)/g, "$1");
 }
 
-/** Points the links to one title at another one, whose file is called `newFileName`. */
+/** Changes the links to the page `title` into links to `newTitle`, whose file is called `newFileName`. */
 export function retargetLinks(text: string, title: string, newTitle: string, newFileName: string): string {
   return text
     .replace(orCode(WIKI_LINK), (link, target: string | undefined, rest: string) =>

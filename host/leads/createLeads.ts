@@ -48,7 +48,7 @@ export function createLeads(context: LeadsContext): Leads {
 
   async function getLeads(): Promise<LeadAccess> {
     holding ??= holdOpen(databasePath).catch((error) => {
-      // `holdOpen` starts a process, which may have failed only for lack of memory: let the next call try again.
+      // Starting the process that holds the file may have failed only this once, so the next call tries again.
       holding = undefined;
       throw error;
     });

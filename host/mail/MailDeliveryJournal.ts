@@ -148,7 +148,7 @@ export class MailDeliveryJournal {
         ?.prepare("INSERT OR REPLACE INTO mail_keyed_sends VALUES (?, ?, ?)")
         .run(key, at, JSON.stringify(result));
     } catch {
-      // `CompletedSends` still knows of this send until the program ends.
+      // If the key cannot be stored, `CompletedSends` still remembers the send until the program ends.
     }
   }
 
@@ -156,8 +156,8 @@ export class MailDeliveryJournal {
     try {
       this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE key = ?").run(key);
     } catch {
-      // After a restart, another try would then count as a repetition and not be sent. The user can still send the mail
-      // with other words.
+      // If the key cannot be deleted, another try after a restart counts as a repetition and is not sent. The user can
+      // still send the mail with other words.
     }
   }
 

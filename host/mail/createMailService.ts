@@ -32,7 +32,7 @@ export interface MailServiceContext {
 
 export interface RunningMail {
   service: MailService;
-  /** Returned without having been started. */
+  /** Not running yet: the caller has to start it. */
   monitor: MailInboxMonitor;
 }
 

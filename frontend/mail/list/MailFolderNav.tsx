@@ -16,7 +16,8 @@ export function MailFolderNav({ account }: { account: MailAccountView }) {
   const paths = useFolders(account);
   const folders = presentFolders(paths, imap.defaultMailbox);
   const shownPath = useStore(shownRecords.store, ({ items }) => items[0]?.mailbox);
-  // An account may have several sent folders, and the server decides which one is shown. So it is taken from the list.
+  // An account may have several sent folders, and the server decides which one is shown. So its path is taken from the
+  // mails in the list.
   const sentPath = shownPath ?? folderOfKind("sent", paths);
   const selectedPath = mailbox || (mode === "inbox" ? imap.defaultMailbox : sentPath);
   return (

@@ -213,8 +213,8 @@ export class MailRecords {
     const order = this.#order.get(accountId) ?? [];
     const first = new Set(page.items.map(mailKey));
     const below = order.slice(order.findLastIndex((key) => first.has(key)) + 1);
-    // If no mail is known, more have arrived than fit on one page, or the server has renumbered all. The further pages
-    // then no longer follow on from the first, and are dropped.
+    // If this page has no mail in common with those shown, more have arrived than fit on one page, or the server has
+    // renumbered all. The further pages then no longer follow on from the first, and are dropped.
     if (this.#hasLoadedMore && isFull(page) && below.length < order.length) {
       const shown = new Map(this.#shownOf(accountId).map((message) => [mailKey(message), message]));
       return below.flatMap((key) => shown.get(key) ?? []);

@@ -33,7 +33,7 @@ export function accountDraft(account: MailAccountView): AccountDraft {
   return { id, email, name, displayName, provider, authMode, credential: "", ...flags, imap, smtp };
 }
 
-/** Blank texts can stay, because the host treats them as missing. */
+/** Converts the form's values for the host. Blank texts can stay, because the host treats them as missing. */
 export function accountInput({ provider, ...draft }: AccountDraft): MailAccountInput {
   return { ...draft, ...(provider !== AUTO && { provider }) };
 }

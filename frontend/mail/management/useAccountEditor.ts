@@ -9,7 +9,7 @@ import { mail } from "../api/mail.ts";
 import { loadAccounts, useMailPageStore } from "../mailPageStore.ts";
 import { type AccountDraft, accountDraft, accountInput, NEW_ACCOUNT } from "./accountDraft.ts";
 
-/** The messages shown after an action, one for each line. */
+/** The messages shown after an action, each on a line of its own. */
 export type Outcome = { ok: boolean; text: string }[];
 
 /** What the user does with his mail accounts. The accounts themselves are in `useMailPageStore`. */

@@ -13,7 +13,7 @@ export interface LeadCleanupCandidate {
   publicId: string;
   /** The name of the company, or the title of the search batch. */
   name: string;
-  /** In a few words, why it should go to the trash. */
+  /** In a few words, why this company or search batch should go to the trash. */
   detail: string;
 }
 

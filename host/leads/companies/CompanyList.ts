@@ -90,7 +90,7 @@ export class CompanyList {
     this.#filter = filter;
   }
 
-  /** The most recently changed first. */
+  /** Lists companies, the most recently changed first. */
   queryCompanies(query: CompanyQuery): CursorPage<CompanyListItem> {
     const where = this.#filter.buildCompanyWhere(query);
     const list = {

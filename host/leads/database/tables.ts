@@ -1,6 +1,6 @@
-// The tables of a new file. Times (`…_at`) are milliseconds since the epoch. Rows refer to each other by row id,
-// and the rest of the program knows them by `public_id` only.
-// Tables, indexes and views call no function of ours, so that any SQLite program can read a snapshot.
+// The tables of a new lead file. Times (`…_at`) are milliseconds since the epoch. Rows refer to each other by row id;
+// the rest of the program knows them only by `public_id`. Tables, indexes and views call no function of this program,
+// so that any SQLite program can read a backup.
 
 const SEARCHES = `
   CREATE TABLE IF NOT EXISTS lead_search_tasks (

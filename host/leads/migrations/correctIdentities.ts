@@ -4,8 +4,9 @@ import { storedCountry } from "../rules/countries.ts";
 import { upgradeTo } from "./schemaVersion.ts";
 
 /**
- * Version 9: countries by their codes, places without what is bought there, and no company known by a domain that it
- * shares with others. Nothing is merged or parted here: which of two is which only the user can tell.
+ * Upgrades a file to version 9. Countries are then stored by their codes, and a region no longer includes the goods
+ * that are bought there. A domain that many companies share no longer identifies one of them. No companies are merged
+ * or split here, because only the user can tell which are the same.
  */
 export function correctIdentities(db: CachedStatementDatabase): void {
   upgradeTo(db, 9, () => {

@@ -148,7 +148,7 @@ export class OutreachJobs {
         job.company_id,
       );
       const saved = { completed_at: now };
-      // Saving a new result doesn't end this status. Only the user decides that the job needs no review.
+      // A new result doesn't end this status: the user still has to look at the job.
       if (job.status === "needs_review") return saved;
       return { ...saved, status: needsReview ? "needs_review" : "completed", error_message: null };
     });

@@ -13,7 +13,10 @@ type Values = (key: string) => string | undefined;
 
 type Layout = (values: Values) => Partial<LegacyMailAccountCandidate>;
 
-/** The files have two layouts. Each is recognised by a key that all accounts of that layout have. */
+/**
+ * The files of the older mail skills have two layouts. Each is recognised by a key that all accounts of that layout
+ * have.
+ */
 const LAYOUTS: Record<string, Layout> = { PROVIDER: providerLayout, IMAP_HOST: serverLayout };
 
 /** Finds the mail accounts that older skills stored in plain environment files. It never changes those files. */

@@ -133,8 +133,8 @@ export class ImapMailGateway {
   }
 
   /**
-   * Lists the newest mails first. In the inbox they are in the order in which they arrived. In other folders they have
-   * to be sorted by date, because the user may file old mails there, or import them, after newer ones.
+   * Lists the newest mails first. The inbox is in the order in which the mails arrived. Anything else has to be sorted
+   * by date, because the user may have filed or imported old mails after newer ones.
    */
   async search(login: MailLogin, input: MailSearchInput): Promise<FoundMails> {
     const mailbox = input.mailbox || login.account.imap.defaultMailbox;

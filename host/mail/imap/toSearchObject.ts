@@ -2,8 +2,9 @@ import type { SearchObject } from "imapflow";
 import type { MailSearchInput } from "../../../shared/mail.ts";
 
 /**
- * With `bySeconds`, the server can search by exact times. Otherwise it searches by days in a time zone of its own, so
- * it is asked for one more day at either end. `isInPeriod` then decides about the mails from `edgesOf`.
+ * Converts the input into search criteria for the mail server. With `bySeconds`, the server can search by exact times.
+ * Otherwise it searches by days in a time zone of its own, so it is asked for one more day at either end. `isInPeriod`
+ * then decides about the mails from `edgesOf`.
  */
 export function toSearchObject(input: MailSearchInput, bySeconds: boolean): SearchObject {
   if (input.unseen && input.seen) throw new Error("unseen 和 seen 不能同时为 true");

@@ -126,7 +126,7 @@ async function createConverter({ links, asShown }: Wanted): Promise<(html: strin
       // Raised digits are kept apart. Otherwise 5.99 with small cents would become 599, and the number of a footnote
       // would change a price.
       { selector: "sup", format: "raised" },
-      // A row that was struck out in a spreadsheet.
+      // A cell that was struck out in a spreadsheet is marked with "~~".
       {
         selector: "td[style*=line-through]",
         format: "inlineSurround",

@@ -46,7 +46,7 @@ export class CompletedSends {
         this.#sends.set(key, completed);
         return completed;
       } catch (failure) {
-        // If this mail had already been sent before, that is still true.
+        // This try has failed, but an earlier one had sent the mail. The journal must still say so.
         if (earlier) this.#journal.noteKeyedSend(key, earlier);
         else this.#journal.forgetKeyedSend(key);
         throw failure;

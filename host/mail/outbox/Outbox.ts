@@ -65,8 +65,8 @@ export class Outbox {
   async check(input: Untrusted<MailSendInput>, allowedFolders: string[], agent: MailingAgent): Promise<void> {
     const mail = normalizeSendInput(input);
     await this.#the.sender.prepare(mail, allowedFolders);
-    // Checked before the user is asked, so that he is not asked in vain. If he isn't asked at all, `send` checks this
-    // as well.
+    // Checked now, so that the user is not asked in vain. If he isn't asked about this mail, the check in `send` is
+    // early enough.
     if (!agent.isAutomatic) await this.#admit(mail, agent);
   }
 

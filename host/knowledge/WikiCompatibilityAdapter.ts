@@ -59,7 +59,7 @@ export class WikiCompatibilityAdapter {
 
   /**
    * Reads the beginning of a file for the preview. It may be any file among the pages, even if it is no valid page, or
-   * any text in the raw layer.
+   * any text in `.raw/`.
    */
   async read(requested: string): Promise<KnowledgeDocumentPreview> {
     const path = withSlashes(requested);
@@ -85,8 +85,8 @@ export class WikiCompatibilityAdapter {
   }
 
   /**
-   * Returns the whole text of a page, of a text in the raw layer, or of a finding from a chat that is not worked into
-   * the pages yet.
+   * Returns the whole text of a page, of a text in `.raw/`, or of a finding from a chat that is not worked into the
+   * pages yet.
    */
   async readWhole(requested: string): Promise<{ path: string; content: string; title: string }> {
     const { queue } = this.#vault;

@@ -83,8 +83,8 @@ export class EvidenceCheck {
   }
 
   /**
-   * Returns the texts of the raw layer that no page cites. Those that brought nothing new, according to the log, are
-   * left out.
+   * Returns the texts in `.raw/` that no page cites. Those that brought nothing new, according to the log, are left
+   * out.
    */
   async unreferencedSources(
     pages: readonly WikiPage[],

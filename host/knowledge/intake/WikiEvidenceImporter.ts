@@ -60,8 +60,8 @@ interface Candidate {
 }
 
 /**
- * Copies documents into the raw layer, each with its extracted text beside it, and queues a capture for each. The agent
- * writes pages from these captures later.
+ * Copies documents to `.raw/`, each with its extracted text beside it, and queues a capture for each. The agent writes
+ * pages from these captures later.
  */
 export class WikiEvidenceImporter {
   readonly #vault: WikiVault;

@@ -15,8 +15,8 @@ const LABELS: Record<Disposition, string> = {
 };
 
 /**
- * Returns the log entry for a text of the raw layer that was worked in. The evidence check reads the heading: a text
- * that has brought nothing new need not be cited by any page.
+ * Returns the log entry for a text in `.raw/` that was worked in. The evidence check reads the heading: a text that has
+ * brought nothing new need not be cited by any page.
  */
 export function dispositionEntry(path: string, disposition: Disposition, title = path): string {
   const [subject, details] =

@@ -12,8 +12,8 @@ import { type WikiVault, writtenMessage } from "../vault/WikiVault.ts";
 const LONGEST_HEADING = 70;
 
 /**
- * Creates a page for each text of the raw layer. The search then finds the text, and pages can link to it, before the
- * agent has worked it into other pages. A text that already has a page keeps it. Returns the paths of the pages.
+ * Creates a page for each text in `.raw/`. The search then finds the text, and pages can link to it, before the agent
+ * has worked it into other pages. A text that already has a page keeps it. Returns the paths of the pages.
  */
 export function writeSourcePages(
   vault: WikiVault,

@@ -52,7 +52,7 @@ interface WrittenIndex {
   signature: string | undefined;
 }
 
-/** Writes the root index, the index of each category, and the schema file. Callers must hold the bookkeeping lock. */
+/** Writes the root index, the index of each category, and the schema file. Callers must hold `BOOKKEEPING_LOCK`. */
 export class WikiIndexes {
   readonly #layout: WikiLayout;
   /**

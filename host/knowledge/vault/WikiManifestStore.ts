@@ -19,10 +19,7 @@ export interface WikiManifestEntry {
 /** The entries of the files, by their paths from the knowledge root. */
 export type WikiManifest = Record<string, WikiManifestEntry>;
 
-/**
- * Keeps the digest of every file in the raw layer. By these digests an import recognises files that were imported
- * before.
- */
+/** Keeps the digest of every file in `.raw/`. By these digests an import recognises files that were imported before. */
 export class WikiManifestStore {
   readonly #layout: WikiLayout;
   readonly #lock: WikiFileLock;

@@ -314,7 +314,7 @@ export class WikiVault {
     });
   }
 
-  /** Moves a file or folder of the raw layer to the archive. Pages that cite it stay as they are. */
+  /** Moves a file or folder from `.raw/` to the archive. Pages that cite it stay as they are. */
   async archiveSource(sourcePath: string): Promise<WikiArchiveResult> {
     const { layout } = this;
     const requested = withSlashes(sourcePath).replace(/^\/+/, "");

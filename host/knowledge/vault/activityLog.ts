@@ -9,7 +9,7 @@ const MOST_ENTRIES = 200;
  */
 const OWN_ENTRY = /^## \d{4}-\d\d-\d\dT/;
 
-// Callers of the functions below must hold the bookkeeping lock.
+// Callers of the functions below must hold `BOOKKEEPING_LOCK`.
 
 /** Adds messages, which are given oldest first, at the top of the log. */
 export async function prependLog(path: string, messages: readonly string[]): Promise<void> {

@@ -44,7 +44,7 @@ const LONGEST_ERROR = 100;
 
 const NO_TEXT_FALLBACK = "我这边已经处理完了，但没有生成可发送的文字回复。你可以再发一次，我会继续处理。";
 
-/** Makes agent runs of the messages that chat platforms bring, and answers in the chats they came from. */
+/** Begins an agent run for each chat message that a platform delivers, and sends the answer to the same chat. */
 export class IMChannelRouter {
   readonly #recentMessages = new Map<string, number>();
   readonly #supervisor = new AgentRunSupervisor(AGENT_LONG_RUNNING_NOTICE_MS);
@@ -91,9 +91,9 @@ export class IMChannelRouter {
   }
 
   /**
-   * Called when the user has said that he is the writer of this chat, who was answered as a stranger and could get
-   * little done. Answers his messages again with his own rights, in a new conversation, because the old one was a
-   * stranger's.
+   * Called when the user has said that it is he himself who writes in this chat. Until then he was answered as a
+   * stranger, and could get little done. Answers his messages again with his own rights, in a new conversation, because
+   * the old one was a stranger's.
    */
   async answerAsUser(session: IMSession): Promise<void> {
     const { key, conversationId, userId, userName, chatId, platform } = session;
@@ -159,7 +159,7 @@ export class IMChannelRouter {
   ): Promise<void> {
     const newest = messages.at(-1) as NormalizedIMMessage;
     const message = { ...newest, text: messages.map(({ text }) => text).join("\n") };
-    // The channel may have been switched off, or bound anew, while the message waited.
+    // While the message waited, the user may have switched the channel off, or changed its credentials.
     const channel = channelOf(message);
     if (!channel) return;
     const handle = handleOf(message, channel);

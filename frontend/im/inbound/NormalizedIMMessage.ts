@@ -1,4 +1,4 @@
-/** A message from any platform, in one form. */
+/** A chat message in a form that is the same for all platforms. */
 export interface NormalizedIMMessage {
   senderId: string;
   /** The sender's id, if the platform gives no name. */

@@ -59,7 +59,7 @@ const fetchers: Record<string, FetchToken> = {
   wechat: async (_, appSecret) => ({ token: appSecret, expiresAt: Date.now() + YEAR_MS }),
 };
 
-/** The access tokens of the channels. They are kept in memory only. */
+/** Gets the access tokens of the channels from their platforms, and keeps them in memory only. */
 export class TokenManager {
   readonly #entries = new Map<string, AccessToken & { appSecret: string }>();
 

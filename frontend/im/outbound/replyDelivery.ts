@@ -19,7 +19,7 @@ const PROCESSING_EMOJI = "OnIt";
 export interface ReplyHandle {
   platform: string;
   replyContext: IMReplyContext;
-  /** The channel that the message belongs to. */
+  /** The channel through which the message came. */
   channelId: string;
 }
 

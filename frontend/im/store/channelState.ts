@@ -3,7 +3,7 @@ import type { ChannelStatus, IMChannel, IMSession, NewIMChannel } from "./IMChan
 export interface ChannelMaps {
   /** The channels by id, in the order in which the user has added them. */
   channels: Record<string, IMChannel>;
-  /** The chats whose conversation goes on, by session key. */
+  /** The current session of each chat, by its key. */
   sessions: Record<string, IMSession>;
   /** For each chat that has begun anew, its previous conversation, to which the sender can go back. */
   archivedSessions: Record<string, IMSession>;

@@ -24,7 +24,10 @@ export function distinct<Item>(items: Iterable<Item>): Item[] {
   return [...new Set(items)];
 }
 
-/** Accented, Greek, Cyrillic, Arabic, Indic and Thai letters; kana; Hangul. */
+/**
+ * Matches letters that are neither plain Latin nor Chinese: accented, Greek, Cyrillic, Arabic, Indic and Thai ones,
+ * kana and Hangul.
+ */
 const OTHER_SCRIPTS = /[ß-\u1fff\u3040-\u30ff\uac00-\ud7af]/;
 
 /**

@@ -8,8 +8,8 @@ import { cleanExtractedText } from "./sections.ts";
 type Strategy = (bytes: Buffer, isForAgent?: boolean) => Promise<string>;
 
 /**
- * How long a reader may work on one sheet or part. A file of a few kilobytes can be made in such a way that it would
- * never end.
+ * How long the extraction of one sheet or part may take. A file of a few kilobytes can be made in such a way that it
+ * would never end.
  */
 const LIMIT = { limit: { ms: 60_000, message: "文件内容过多，无法提取正文" } };
 

@@ -10,7 +10,7 @@ const POSTING_WIDTH = 3;
  * `POSTING_WIDTH`, so that no posting lies in two blocks.
  */
 const BLOCK_LENGTH = 16_384 * POSTING_WIDTH;
-/** Stands in place of a previous posting where there is none. No posting ever lies at this place. */
+/** Ends a token's chain of postings, where there is no previous one. No posting ever lies at this place. */
 const NONE = 0;
 
 /**

@@ -34,7 +34,7 @@ export interface PageScan {
   /** The pages, and the other Markdown files that the user has put among them. */
   searchable: readonly WikiPage[];
   malformed: ({ path: string } & FailureReport)[];
-  /** Every Markdown file of the page tree. */
+  /** Every Markdown file among the pages, valid or not. */
   files: readonly ListedFile[];
   /** The errors for folders that could not be listed. */
   failures: unknown[];

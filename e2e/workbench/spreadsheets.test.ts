@@ -325,6 +325,25 @@ test("in a filtered list the hidden products stay as they are, and none gets ano
   expect(await toast("Formats were not saved").count()).toBe(0);
 });
 
+test("a picture that no browser can draw leaves the sheet and its photos drawn", async () => {
+  await panel.turnTo("Orders");
+  const parts = await OfficePackage.open(readFileSync(join(samples, "prices.xlsx")));
+  const drawing = "xl/drawings/drawing1.xml";
+  const relations = "xl/drawings/_rels/drawing1.xml.rels";
+  const unknown = '<Relationship Id="unknown" Target="../worksheets/sheet1.xml"/>';
+  const changes = new Map([
+    [drawing, (await parts.text(drawing)).replace("rId1", "unknown")],
+    [relations, (await parts.text(relations)).replace("</Relationships>", `${unknown}$&`)],
+  ]);
+  writeFileSync(place("logo.xlsx"), await parts.with(changes));
+  await open("logo.xlsx");
+  const hasPhoto = (canvas: HTMLCanvasElement) => {
+    const { data } = canvas.getContext("2d")?.getImageData(0, 0, canvas.width, canvas.height) ?? { data: [] };
+    return data.some((red, at) => at % 4 === 0 && red === 47 && data[at + 1] === 85 && data[at + 2] === 200);
+  };
+  await expect.poll(() => sheet().locator("canvas[id^=univer-sheet-main]").evaluate(hasPhoto)).toBe(true);
+});
+
 test("a formula that was filled down stays one when a later formula fills the cells beside it", async () => {
   await panel.turnTo("Orders");
   await openWorkbook("filled.xlsx", "openpyxl.xlsx");

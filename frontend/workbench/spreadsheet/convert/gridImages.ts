@@ -52,8 +52,8 @@ async function mediaToSheetImageData(
   parts: OfficePackage,
   part: string | undefined,
 ): Promise<Picture | undefined> {
-  const [, number, extension = ""] = /(\d+)\.(\w+)$/.exec(part ?? "") ?? [];
-  if (part === undefined || !number || !parts.has(part)) return undefined;
+  const [, number, extension = ""] = /(\d*)\.(\w+)$/.exec(part ?? "") ?? [];
+  if (part === undefined || !parts.has(part)) return undefined;
   const kind = { jpg: "jpeg", jpeg: "jpeg", gif: "gif" }[extension.toLowerCase()] ?? "png";
   return {
     imageId: Number(number),

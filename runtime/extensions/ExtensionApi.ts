@@ -34,10 +34,7 @@ export interface SessionView {
   readonly messages: readonly Message[];
   /** The messages that the model still has in full, not only as a summary. */
   readonly remembered: readonly Message[];
-  /**
-   * Asks the session's model a question that does not become part of the conversation. Works even after the session has
-   * ended.
-   */
+  /** Asks the session's model a question outside of the conversation. Works even after the session has ended. */
   ask(instructions: string, text: string, signal: AbortSignal): Promise<{ text: string }>;
 }
 
@@ -62,9 +59,7 @@ export interface ExtensionHooks {
    * Runs after every tool call, also after a failed or blocked one. The text that it returns is added to the result.
    */
   tool_result(): Maybe<string> | Promise<Maybe<string>>;
-  /**
-   * Runs before these messages are replaced by a summary for the model. The signal aborts when the user stops the turn.
-   */
+  /** Runs before these messages are replaced by a summary for the model. The signal aborts when the turn is stopped. */
   before_compaction(event: { messages: readonly Message[]; signal: AbortSignal }): void | Promise<void>;
   /** Runs when a turn has ended. Nothing waits for this hook. */
   turn_end(): void | Promise<void>;

@@ -27,10 +27,7 @@ export class FileInUseError extends Error {
 const MOST_TRIES = 10;
 const PAUSE_MS = 20;
 
-/**
- * The old file is kept under this name while a new one takes its place. After a crash in between, `restoreBackup` finds
- * it there.
- */
+/** The old file has this name while a new one takes its place. After a crash, `restoreBackup` finds it there. */
 function backupPath(target: string): string {
   return `${target}.bak`;
 }
@@ -41,10 +38,7 @@ function temporaryPath(target: string): string {
   return join(dirname(target), `${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
 }
 
-/**
- * Whether a rename failed because the file system does not replace existing files, or because another program has the
- * target open.
- */
+/** Whether a rename failed because the file system replaces no files, or another program has the target open. */
 function mayNotReplace(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
   return code === "EEXIST" || code === "EPERM";

@@ -4,10 +4,7 @@ import { basename, join } from "node:path";
 const KEPT_DAYS = 30;
 const DAY_MS = 24 * 3_600_000;
 
-/**
- * Saves a copy of a file that is about to be replaced or deleted. Gives the path of the copy, which has the same file
- * name.
- */
+/** Copies a file that is about to be replaced or deleted. Gives the path of the copy, which has the same name. */
 export async function keepCopy(file: string, folder: string): Promise<string> {
   const day = join(folder, nameOfDay(Date.now()));
   const isNewDay = (await mkdir(day, { recursive: true })) !== undefined;

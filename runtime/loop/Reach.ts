@@ -21,10 +21,7 @@ export interface Reach {
    * that name the same records make up for it. If it names none, the next successful call of the same tool does.
    */
   keeps?: string | readonly string[];
-  /**
-   * A question that the user must answer with yes before the call runs. It is skipped if the user has allowed
-   * everything for this run.
-   */
+  /** A question that the user must answer with yes before the call. Runs that need no approval go on without it. */
   asks?: { description: string; subject?: ApprovalSubject };
 }
 

@@ -20,10 +20,7 @@ export class SteeringInbox<Message> {
     return this.#waiting?.splice(0) ?? [];
   }
 
-  /**
-   * Closes the inbox if no message waits. Both happen in one step, so that no message can arrive in between and be
-   * lost.
-   */
+  /** Closes the inbox if no message waits. It does so in one step: a message that came in between would be lost. */
   closeIfEmpty(): boolean {
     if (!this.isEmpty) return false;
     this.#waiting = undefined;

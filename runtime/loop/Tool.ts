@@ -11,10 +11,7 @@ export interface Tool<Schema = Record<string, unknown>> {
   executionMode?: "sequential";
   /** What a call with this input will touch. Asked before each call. */
   reach(input: ValueOf<Schema>): Reach;
-  /**
-   * Rejects with the reason if the call cannot succeed, even with permission. Runs before the user is asked for
-   * permission.
-   */
+  /** Rejects with the reason if the call cannot succeed, even with permission. Runs before the user is asked. */
   check?(input: ValueOf<Schema>): Promise<unknown>;
   /** Subagents do not get this tool, because it acts for the whole conversation or needs its page. */
   isForParentOnly?: boolean;

@@ -114,10 +114,7 @@ export class ToolRunner {
   };
 }
 
-/**
- * What a call with wrong arguments should have touched. The user must learn, for example, that a mail has not been
- * sent.
- */
+/** What a call with wrong arguments should have touched. The user must learn, say, that a mail was not sent. */
 function reachMeant(tool: Tool, input: Record<string, unknown>): Reach {
   try {
     return tool.reach(input);

@@ -21,8 +21,7 @@ export class UndoneCalls {
     const targets = this.#targetsOf(event);
     const call = JSON.stringify([event.toolName, event.args]);
     if (event.isError) {
-      // If the same call has worked before, its failure does not matter: an edit that is made a second time no longer
-      // finds its text.
+      // If the same call has worked before, a failure does not matter: an edit made twice no longer finds its text.
       if (targets.length > 0 && !this.#done.has(call)) this.#owed.set(event, targets);
       return;
     }
@@ -48,10 +47,7 @@ export class UndoneCalls {
     return [...new Set(lines)];
   }
 
-  /**
-   * What a call changes or reaches: files, recipients and records. If it names none, the tool's own name takes their
-   * place.
-   */
+  /** What a call changes or reaches: files, recipients and records. If it names none, the name of its tool. */
   #targetsOf({ toolName, reach }: ToolCallEnd): string[] {
     const { writes = [], sends = [], posts, keeps } = reach;
     const recipients = sends.flatMap((mail) => mail.recipients).join("\n");

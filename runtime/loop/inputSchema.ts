@@ -24,10 +24,7 @@ export type InputSchema = {
 interface Reading {
   /** Other names that models use for this parameter. They are accepted, too. */
   also?: readonly string[];
-  /**
-   * The text is taken exactly as written, even if it is blank. Other texts are trimmed, and left out if nothing
-   * remains.
-   */
+  /** The text is taken exactly as written, even if blank. Others are trimmed, and left out if nothing remains. */
   asWritten?: boolean;
   /**
    * Converts what the model has written, before its type is checked. Throws an error that says what is wrong with it.

@@ -8,10 +8,7 @@ import { type CallFlaws, NOT_RUN } from "./ToolRunner.ts";
 const NO_CALL =
   "[Automatic note, not from the user: your message has called no tool, so nothing follows it. Go on with what the user has asked for, with real calls and not as text. If you need not or cannot, tell the user so in one sentence]";
 
-/**
- * Ends the turn after this many answers in a row that were cut off inside a tool call. Such a model would go on for
- * ever.
- */
+/** After this many answers in a row that were cut off inside a tool call, the turn ends: it would go on for ever. */
 const MOST_CUT_ANSWERS = 3;
 
 export interface TurnParts<Steered> {

@@ -1,10 +1,7 @@
 import { type Lesson, lessonOf } from "./streaming/refusedRequests.ts";
 import type { LLMError, Model, ModelCompat } from "./types.ts";
 
-/**
- * Remembers for each model what its vendor has refused, such as a parameter. Otherwise every request would first be
- * refused once.
- */
+/** What each model's vendor has refused, such as a parameter. Without it, every request would be refused once. */
 export class LearnedModels {
   readonly #lessons = new Map<string, Lesson>();
 
@@ -13,10 +10,7 @@ export class LearnedModels {
     return taught(model, this.#lessons.get(keyOf(model)));
   }
 
-  /**
-   * The model, adapted after a refused request so that the request can be repeated. Undefined if it would only be
-   * refused again.
-   */
+  /** The model, adapted so that a refused request can be repeated. Undefined if that would only be refused again. */
   learn(model: Model, error: LLMError, askedTokens = model.maxTokens): Model | undefined {
     const lesson = lessonOf(error, askedTokens);
     if (!lesson || !isNews(lesson, model)) return undefined;

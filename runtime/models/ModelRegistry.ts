@@ -49,10 +49,7 @@ export class ModelRegistry {
     return registry;
   }
 
-  /**
-   * A registry with the same providers and credentials. Keys and providers that are added to the copy do not get into
-   * the original.
-   */
+  /** A copy with the same providers and credentials. Keys and providers added to it do not get into the original. */
   copy(): ModelRegistry {
     const registry = new ModelRegistry(this.#credentials, this.#learned);
     for (const provider of this.#providers.values()) registry.add(provider);
@@ -150,15 +147,13 @@ export class ModelRegistry {
     if (!method || lasts(credential)) return credential;
     try {
       const current = await this.#credentials.modify(providerId, async (stored) => {
-        // Look at the stored token again. Another call may have refreshed it meanwhile, and a refresh token works only
-        // once.
+        // Another call may have refreshed the stored token meanwhile, and a refresh token works only once.
         return stored?.type === "oauth" && !lasts(stored) ? method.refresh(stored) : undefined;
       });
       return current?.type === "oauth" ? current : credential;
     } catch (error) {
       if (!(error instanceof Failure && error.code === "models.signInNeeded")) throw error;
-      // Another process of the program may have used the refresh token first. Then the new tokens that it has stored
-      // are valid.
+      // Another process of the program may have been faster. Then the new tokens that it has stored are valid.
       const stored = await this.#credentials.read(providerId);
       if (stored?.type === "oauth" && lasts(stored)) return stored;
       await this.#credentials.delete(providerId);

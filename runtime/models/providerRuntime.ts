@@ -46,10 +46,7 @@ export function createTavoProviderRuntime(
   return { api, model, models: builtin, apiKey: options.apiKey || undefined, builtinProviderId };
 }
 
-/**
- * The built-in definition of a configured provider's model. Undefined if the catalogue does not know the provider or
- * the model.
- */
+/** The built-in definition of a configured provider's model. Undefined if the catalogue has none. */
 function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOptions): Model | undefined {
   const providerId = resolveRuntimeBuiltinProviderId(options);
   if (!providerId) return undefined;

@@ -35,10 +35,7 @@ interface TokenPrices {
   cacheWrite: number;
 }
 
-/**
- * How a server differs from the wire format that it uses. An absent member means that it behaves like the vendor of the
- * format.
- */
+/** How a server differs from its wire format. An absent member means that it does what the format's vendor does. */
 export interface ModelCompat {
   /** False: `store` is never sent. */
   supportsStore?: boolean;

@@ -5,15 +5,9 @@ import { slashCommand } from "./slashCommand.ts";
 export interface ResourceOptions {
   /** Texts that follow the runtime's own system prompt. */
   appendSystemPrompt?: readonly string[];
-  /**
-   * The folders whose rules files the session reads, the nearest last. Default: the working folder and all folders
-   * above it.
-   */
+  /** The folders whose rules files count, the nearest last. Default: the working folder and all above it. */
   rulesFolders?: readonly string[];
-  /**
-   * Checks the text of a rules file, and gives back what the model may read of it. A file whose text comes back empty
-   * is left out.
-   */
+  /** Checks a rules file's text, and gives what the model may read of it. If that is empty, the file is left out. */
   screenContextFile?(text: string, path: string): Promise<string>;
   skillFolders?: readonly string[];
   /** Whether the system prompt lists the skills; "/skill:name" works either way. */
@@ -63,10 +57,7 @@ export class SessionResources {
     return skill ? skillPrompt(skill, words) : text;
   }
 
-  /**
-   * `additions` are texts for one turn only. What changes least comes first, because providers cache the beginning of a
-   * prompt.
-   */
+  /** `additions` are for one turn. What changes least comes first: providers cache the beginning of a prompt. */
   systemPrompt(additions: readonly string[] = []): string {
     const files = this.#contextFiles.map(
       ({ path, text }) => `<rules file="${path}">\n${text.trim()}\n</rules>`,

@@ -58,7 +58,7 @@ export interface SessionStats {
 }
 
 export interface ContextUsage {
-  /** Null while no count is known: before the first answer, and after a summary until the next answer. */
+  /** Null while no count is known: before the first answer, and after a summary or a removal until the next answer. */
   tokens: number | null;
   contextWindow: number;
   percent: number | null;
@@ -271,8 +271,7 @@ export class AgentSession {
     const additions = await extensions.textsFor("turn_start");
     const prompt = expandTemplates ? await resources.expand(text) : text;
     const promptId = await this.#recordUserMessage(userMessage(prompt, images));
-    // Asked only now, inside the turn: a local model may take a minute to load, and meanwhile the user can already
-    // write on.
+    // Asked only inside the turn: a local model may take a minute to load, and meanwhile the user can write on.
     model.contextWindow = (await model.findWindow?.(signal)) ?? model.contextWindow;
     const standstill = new Standstill();
     const emit = (event: SessionEvent) => {

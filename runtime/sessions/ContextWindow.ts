@@ -15,7 +15,7 @@ const SUREST_SHARE = 0.6;
 
 /**
  * The share of the free space, beside instructions and prompt, that an answer and its tool results may take up. A
- * summary leaves a little more than that free, so they are never summarized before the model has read them.
+ * summary spares the newest messages up to half of that space, so the model reads these in full.
  */
 const LATEST_SHARE = 0.45;
 
@@ -126,7 +126,7 @@ export class ContextWindow {
   async #compact(): Promise<boolean> {
     const { store, instructions, promptId, emit } = this.#options;
     const { summary: earlierSummary, recent } = store.history.remembered;
-    // Keeps at most half of the messages: even if our estimates are far off, the request must get shorter.
+    // Keeps at most half of the tokens: even if our estimates are far off, the request must get shorter.
     const kept = newest(recent, Math.min(this.#limit() - instructions, sumOf(recent)) / 2);
     const covered = recent.slice(0, recent.length - kept.length);
     const last = covered.at(-1);

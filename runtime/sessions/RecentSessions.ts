@@ -12,10 +12,7 @@ interface KeptSession {
   forgetting: NodeJS.Timeout;
 }
 
-/**
- * Opens sessions, and keeps the latest in memory: reading the file of a long one for every message would hold up the
- * whole program.
- */
+/** Opens sessions, and keeps the latest in memory: to read a long one for every message would hold up the program. */
 export class RecentSessions {
   /** The key is the session's file. The latest session is at the end. */
   readonly #kept = new Map<string, KeptSession>();

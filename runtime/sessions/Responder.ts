@@ -121,8 +121,7 @@ export class Responder {
   #settled(message: AssistantMessage): AssistantMessage {
     const { stopReason, content } = message;
     if (stopReason === "error" || stopReason === "aborted") {
-      // Drop tool calls that nobody has run and thoughts that broke off: providers may refuse a request that contains
-      // them.
+      // Providers may refuse a request with tool calls that nobody has run, or with thoughts that broke off.
       return { ...message, content: content.filter((part) => part.type === "text") };
     }
     const ids = new Set<string>();

@@ -1,10 +1,7 @@
 import { streamAnswer } from "../loop/streamAnswer.ts";
 import type { Message, Model, StreamFunction, StreamOptions, Usage } from "../models/types.ts";
 
-/**
- * Asks the model a question outside of the conversation, without tools. Rejects if the model fails or the signal
- * aborts.
- */
+/** Asks the model outside of the conversation, without tools. Rejects if the model fails or the signal aborts. */
 export async function askAside(
   { model, stream }: { model: Model; stream: StreamFunction },
   systemPrompt: string,

@@ -61,9 +61,9 @@ export function requestLimit({ maxTokens }: Model, contextWindow: number): numbe
 }
 
 /**
- * The limit to set for the answer, given the room that the request seems to leave. It stays below that room, because
- * some providers refuse a request if the answer might not fit, and pictures or price lists may have more tokens than we
- * estimate.
+ * The limit to set for the answer, given the room that the request seems to leave. It does not exceed that room,
+ * because some providers refuse a request if the answer might not fit. Of a large room, a part stays free: pictures or
+ * price lists may have more tokens than we estimate.
  */
 export function answerLimit({ maxTokens }: Model, room: number): number {
   const safe = Math.max(Math.min(room, ANSWER_TOKENS), Math.floor(room / 2));

@@ -33,10 +33,7 @@ export async function replacePictures<Kind extends Message>(
   return { ...message, content: parts.flat() };
 }
 
-/**
- * Changes the data to plain Base64 and the type to its registered name. Some sources give a whole data URL, or
- * "image/jpg".
- */
+/** Plain Base64 under the type's registered name. Some sources give a whole data URL, or "image/jpg". */
 export function canonicalImage({ data, mimeType }: ImagePart): ImagePart {
   const [, type = mimeType, bytes = data] = /^data:([^;,]+);base64,(.*)$/s.exec(data) ?? [];
   const name = type.trim().toLowerCase();
@@ -47,8 +44,7 @@ export function canonicalImage({ data, mimeType }: ImagePart): ImagePart {
 async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)[]> {
   const canonical = canonicalImage(image);
   const bytes = Buffer.from(canonical.data, "base64");
-  // Loaded only here, because `sharp` is large and most conversations have no picture. Very old processors cannot run
-  // it.
+  // Loaded only here: `sharp` is large, and most conversations have no picture. Very old processors can't run it.
   const { default: sharp } = await import("sharp").catch(() => ({ default: undefined }));
   if (!sharp) return [canonical];
   // Without a pixel limit, the size of a picture is known even if it is too large to be drawn.

@@ -118,10 +118,7 @@ async function hashFiles(places: { path: string; found: Stats }[]): Promise<Map<
   return files;
 }
 
-/**
- * The paths that exist. It lists each folder once: to look at the disk for every word of a long script would take too
- * long.
- */
+/** The paths that exist. It lists each folder once, since a look for every word of a long script would take long. */
 async function findPresent(paths: readonly string[]): Promise<{ path: string; found: Stats }[]> {
   const inFolder = [...Map.groupBy(new Set(paths), dirname)].map(async ([folder, wanted]) => {
     const names = new Set((await readdir(folder).catch(() => [])).map(keyOf));

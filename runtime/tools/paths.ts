@@ -25,10 +25,7 @@ export function absolutePath(cwd: string, path: string): string {
   return resolve(cwd, nativePath(path.replace(HOME, () => homedir())));
 }
 
-/**
- * Rejects if the user has moved or deleted the working folder. Otherwise a tool would create it again, with only some
- * of its files.
- */
+/** Rejects if the working folder was moved or deleted. Else a tool would create it again, with part of its files. */
 export async function requireWorkingFolder(cwd: string): Promise<void> {
   await access(cwd).catch(() => {
     throw new Error(`The working folder is gone: ${cwd} was moved, renamed or deleted`);

@@ -52,10 +52,7 @@ export interface CommandOptions {
   signal: AbortSignal;
 }
 
-/**
- * Runs a command line. Programs that it leaves in the background go on, unless the command was stopped or ran out of
- * time.
- */
+/** Runs a command line. Programs that it leaves in the background go on, unless the command itself was ended. */
 export async function runCommand(command: string, options: CommandOptions): Promise<CommandResult> {
   const { shell, cwd, timeoutMs, signal } = options;
   // Fails if the folder is gone. Otherwise `spawn` would claim that the shell was not found.

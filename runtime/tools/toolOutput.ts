@@ -16,10 +16,7 @@ export interface Excerpt {
   isCut: boolean;
 }
 
-/**
- * The beginning or the end of a text, as much as a model should get at once. Even a single line is cut if it is very
- * long.
- */
+/** The beginning or the end of a text, as much as a model should get at once. A very long line is cut, too. */
 export function excerpt(text: string, keep: "start" | "end"): Excerpt {
   const whole = text.endsWith("\n") ? text.slice(0, -1) : text;
   const total = lineCount(whole);
@@ -29,7 +26,7 @@ export function excerpt(text: string, keep: "start" | "end"): Excerpt {
   const isStart = keep === "start";
   const near = isStart ? whole.slice(0, MOST_CHARACTERS) : whole.slice(-MOST_CHARACTERS);
   const lines = near.split("\n");
-  // The text was cut in the middle of a line, so that line is dropped.
+  // The text was probably cut in the middle of a line, so that line is dropped.
   if (near.length < whole.length) lines.splice(isStart ? -1 : 0, 1);
   if (lines.length === 0) {
     const number = isStart ? 1 : total;

@@ -15,8 +15,7 @@ export class HttpTransport extends StreamableHTTPClientTransport {
   override send(...[message, options]: Parameters<StreamableHTTPClientTransport["send"]>): Promise<void> {
     if (!isJSONRPCRequest(message) || !message.method.startsWith("tools/"))
       return super.send(message, options);
-    // The stream also ends after a normal answer. Then the client ignores this error, because the request has its
-    // answer already.
+    // The stream also ends after a normal answer. The client then ignores this error, since it has the answer.
     const onRequestStreamEnd = () =>
       this.onmessage?.({
         jsonrpc: "2.0",

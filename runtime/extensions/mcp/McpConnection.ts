@@ -109,14 +109,12 @@ export class McpConnection {
     try {
       await this.#client.connect(this.#transport, options);
     } catch (failure) {
-      // Servers that only know the older protocol, also called "sse", answer with one of these statuses. Try that
-      // protocol next.
+      // Servers that only know the older protocol, "sse", answer with these statuses. Try that protocol next.
       if (!(failure instanceof SdkHttpError && [400, 404, 405].includes(failure.status))) throw failure;
       await this.#transport.close();
       this.#client = new Client(this.#options.clientInfo);
       this.#transport = new SSEClientTransport(url, access);
-      // Without `unlessAborted` the MCP package would wait for ever for a server that opens the stream and says
-      // nothing.
+      // Without `unlessAborted`, the MCP package would wait for ever for a server that opens the stream and is silent.
       const connected = unlessAborted(options.signal, this.#client.connect(this.#transport, options));
       await connected.catch((error) => {
         throw wantsCredentials(error) ? error : failure;

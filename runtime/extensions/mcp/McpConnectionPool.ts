@@ -10,16 +10,10 @@ const IDLE_TIMEOUT_MS = 600_000;
 /** A minute, because the first start of a server through `npx` downloads it. */
 const CONNECT_TIMEOUT_MS = 60_000;
 
-/**
- * Servers that want a sign-in are started through the program `mcp-remote`, which does not answer until the user has
- * signed in.
- */
+/** Servers that want a sign-in are reached through `mcp-remote`, which is silent until the user has signed in. */
 const SIGN_IN_TIMEOUT_MS = 300_000;
 
-/**
- * Finds the program for a command such as "npx". If the computer does not have it, this may ask the user and install
- * it.
- */
+/** Finds the program for a command such as "npx". If it is missing, this may ask the user and install it. */
 export type FindProgram = (command: string, args: string[]) => Promise<{ command: string; args: string[] }>;
 
 export interface McpPoolOptions extends Omit<McpConnectionOptions, "connectTimeoutMs"> {
@@ -168,8 +162,7 @@ export class McpConnectionPool {
 
   #retire(key: string, server: PooledServer): void {
     this.#servers.delete(key);
-    // The server may still be connecting, for a caller that has stopped waiting. Close the connection as soon as it is
-    // there.
+    // The server may still be connecting, for a caller that no longer waits. Then the connection is closed at once.
     server.opening?.then(
       () => this.#giveUp(server, "not-connected"),
       () => {},

@@ -132,8 +132,8 @@ export class ProcessTransport implements Transport {
 }
 
 /**
- * The full path of a program on Windows. If it got only the name, Windows would prefer a program of that name in the
- * working folder, and so would the programs that servers start.
+ * The full path of a program on Windows. With only its name, Windows would prefer a program of that name in the working
+ * folder. `NoDefaultCurrentDirectoryInExePath` is there for the programs that a server starts in turn.
  */
 async function windowsPathOf(command: string, env: NodeJS.ProcessEnv): Promise<string> {
   if (/[\\/]/.test(command)) return command;
@@ -149,7 +149,7 @@ async function windowsPathOf(command: string, env: NodeJS.ProcessEnv): Promise<s
 const PASSED_VARIABLES =
   /^((https?|all|no)_proxy|browser|display|wayland_display|xauthority|xdg_(runtime_dir|current_desktop|data_dirs)|dbus_session_bus_address)$/i;
 
-/** The few variables of our own environment that a server gets. */
+/** The variables of our own environment that a server gets besides the usual few, such as `PATH`. */
 function passedVariables(): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(process.env).filter(([name]) => PASSED_VARIABLES.test(name)));
 }

@@ -1,7 +1,4 @@
-/**
- * The value of this event is a `McpRegistrationRequest`. When `emit` returns, the adapter has written the answer into
- * `result`.
- */
+/** The value is a `McpRegistrationRequest`. When `emit` returns, the adapter has written its answer into `result`. */
 export const MCP_REGISTER_EVENT = "mcp-adapter:register";
 
 /**

@@ -60,10 +60,7 @@ class MemoryFullError extends Error {
   }
 }
 
-/**
- * The memory as one session sees it. Tools and reviews change it only through this class, so the same checks hold for
- * both.
- */
+/** The memory as one session sees it. Tools and reviews change it only through this class, under the same checks. */
 export class Memory {
   readonly #options: MemoryOptions;
   readonly #paths: Record<MemoryTarget, string | null>;
@@ -94,10 +91,7 @@ export class Memory {
     return path === null ? [] : parseEntries(await this.#options.files.read(path));
   }
 
-  /**
-   * The entries that a model may read. They are checked on every read, because other programs write into these files,
-   * too.
-   */
+  /** The entries that a model may read. Checked on every read, because other programs write these files, too. */
   shown(entries: readonly MemoryEntry[]): MemoryEntry[] {
     return entries.flatMap((entry) => {
       const { content, blocked } = this.#options.screen(entry.content);

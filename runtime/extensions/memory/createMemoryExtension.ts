@@ -19,23 +19,17 @@ export interface MemoryExtensionOptions
   settingsFile: string;
   /** The user's home folder. It does not count as a project, so it has no project memory. */
   home: string;
-  /**
-   * Absent in group chats and for strangers: they would read in the answers what the user has said in other
-   * conversations.
-   */
+  /** Absent in groups and for strangers: the answers could tell them what the user has said elsewhere. */
   searchConversations?: SearchConversations | undefined;
   /** Makes the tool that saves skills in this folder. Ways of working are part of the long-term memory, too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
   /**
-   * Set if strangers take part in the conversation. What they say must not be saved, or it would influence the user's
-   * later conversations.
+   * Set if the run reads what others have written, as a scheduled task does. That must not be saved, or it would
+   * influence the user's later conversations.
    */
   isReadOnly?: boolean | undefined;
-  /**
-   * Set if strangers take part who must not learn what the user has said elsewhere. Then the session gets no memory at
-   * all.
-   */
+  /** Set if strangers take part. They must not learn what the user said elsewhere, so the session gets no memory. */
   isHidden?: boolean | undefined;
   modelTimeLimitMs?: number;
 }

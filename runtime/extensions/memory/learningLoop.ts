@@ -28,8 +28,8 @@ const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0 };
 const closedMark = (sessionFile: string) => join(dirname(sessionFile), "memory-closed");
 
 /**
- * Excludes the conversation from reviews for good, because strangers have written in it. Their messages stay there,
- * even if only the user goes on.
+ * Excludes the conversation from reviews for good, because it contains what others than the user have written. That
+ * stays there, even if only the user goes on.
  */
 export function closeToReviews({ file }: SessionView): void {
   if (!file) return;
@@ -66,8 +66,7 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
     const end = turn.findLast((message) => message.role === "assistant")?.stopReason;
     const before = tally.read();
     const now = {
-      // After an answer that was cut off, the program itself sends a prompt to continue. Both together are one turn of
-      // the user's.
+      // After an answer that was cut off, the program itself prompts the model to go on. Both are one turn.
       turns: before.turns + (end === "length" ? 0 : 1),
       toolCalls: before.toolCalls + turn.filter(({ role }) => role === "toolResult").length,
       corrections: before.corrections + correctionsIn(messages, turnStart),
@@ -134,10 +133,7 @@ class Tally {
     }
   }
 
-  /**
-   * Writes synchronously: the next turn reads the file, and a late write would bring back the file of a deleted
-   * conversation.
-   */
+  /** Synchronous: the next turn reads the file, and a late write would bring back that of a deleted conversation. */
   write(unreviewed: Unreviewed): void {
     this.#inMemory = unreviewed;
     if (this.#file) writeFileSync(this.#file, JSON.stringify(unreviewed));

@@ -1,15 +1,12 @@
 import { readFileSync } from "node:fs";
 import { recordOf } from "../../../shared/looseValues.ts";
 
-/** Default names of the settings file and the memory folder, both in the agent directory. */
+/** The extension's own names for its settings file and its folder in the agent directory. The host renames both. */
 export const DEFAULT_SETTINGS_FILE = "memory-settings.json";
 export const DEFAULT_MEMORY_FOLDER = "memory-data";
 
 const DEFAULTS = {
-  /**
-   * With this value, every system prompt contains the notes. With any other, the model is only told to search the
-   * memory.
-   */
+  /** With this value, every system prompt contains the notes. With any other, the model is only told to search. */
   memoryMode: "legacy-inject",
   memoryDir: DEFAULT_MEMORY_FOLDER,
   projectsMemoryDir: "project-memory",
@@ -18,7 +15,7 @@ const DEFAULTS = {
   memoryCharLimit: 6_000,
   /** If false, the model never reviews a conversation, whatever the settings below say. */
   reviewEnabled: true,
-  /** A conversation is reviewed after this many turns, or after this many tool calls. */
+  /** A conversation is reviewed after `nudgeInterval` turns, or after `nudgeToolCalls` tool calls. */
   nudgeInterval: 8,
   nudgeToolCalls: 15,
   reviewRecentMessages: 24,

@@ -21,10 +21,7 @@ export class SubagentManager {
     return run;
   }
 
-  /**
-   * A run that is still at work. Like `stored`, this gives a session only the runs that were launched from its own
-   * folder.
-   */
+  /** A run that is still at work. Like `stored`, it gives a session only the runs that began in its own folder. */
   working(sessionFile: string, id: string): DelegatedRun | undefined {
     const run = this.#working.get(id);
     return run && dirname(run.sessionFile) === dirname(sessionFile) ? run : undefined;
@@ -36,10 +33,7 @@ export class SubagentManager {
     return status?.runId === id && dirname(status.sessionId) === dirname(sessionFile) ? status : undefined;
   }
 
-  /**
-   * Notes that the tokens of an ended run are now counted in the session that launched it, so that nobody adds them
-   * again.
-   */
+  /** Notes that the session that launched this run now counts its tokens, so that nobody adds them again. */
   async markCounted(status: RunStatus): Promise<void> {
     const folder = runFolder(this.#root, status.runId);
     if (folder && status.uncountedUsage)

@@ -38,8 +38,7 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
   return {
     name: "subagents",
     factory({ session: { cwd, file }, registerTool }) {
-      // The files of subagents lie beside the session's file. A session in memory has no file, so it cannot launch
-      // subagents.
+      // The files of subagents lie beside the session's file. A session in memory has none, and so no subagents.
       if (!file) return;
       const tools = new SubagentTools(options, cwd, file);
       registerTool(

@@ -6,10 +6,7 @@ import type { RunStatus, StepStatus } from "./runStatus.ts";
 
 const EXIT_CODES = { running: -1, completed: 0, failed: 1, stopped: 1 };
 
-/**
- * Details of a tool result, for the program and not for the model: a report on each subagent, in the order of the
- * launch.
- */
+/** Details of a tool result, for the program and not for the model: a report on each subagent, in their order. */
 export function progressDetails({ id, folder, children }: DelegatedRun) {
   const results = children.map(({ step, progress, usage }, index) => {
     const { status, model, startedAt, durationMs } = step;

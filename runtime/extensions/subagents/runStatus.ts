@@ -40,10 +40,7 @@ export interface RunStatus {
    */
   pid: number;
   steps: StepStatus[];
-  /**
-   * The tokens that the subagents have used. Absent once a tool result has passed them on to the session that launched
-   * the run.
-   */
+  /** The tokens that the subagents have used. Absent once a tool result has passed them to the launching session. */
   uncountedUsage?: Usage | undefined;
 }
 
@@ -61,10 +58,7 @@ export function writeRunStatus(folder: string, status: RunStatus): Promise<void>
   return replaceFile(join(folder, STATUS_FILE), JSON.stringify(status), 0o600);
 }
 
-/**
- * The status of a run. If the run's process is gone, the status says "failed". Undefined if the file is missing or
- * holds no status.
- */
+/** The status of a run: "failed" if its process is gone. Undefined if the file is missing or holds no status. */
 export async function readRunStatus(folder: string): Promise<RunStatus | undefined> {
   const status = await readStored(folder);
   return status && isLost(status) ? asFailed(status) : status;

@@ -4,7 +4,7 @@ export interface Task {
   id: string;
   subject: string;
   status: (typeof TASK_STATUSES)[number];
-  /** The subject in words for while the task is being done, such as "Writing the offer". */
+  /** What the list shows while the task is being done, such as "Writing the offer". */
   activeForm?: string;
 }
 

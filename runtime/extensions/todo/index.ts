@@ -24,10 +24,7 @@ const parameters = makeSchema({
   },
 });
 
-/**
- * A to-do list for the task at hand. It is stored in the results of the tool's own calls, so it lives as long as the
- * session.
- */
+/** A to-do list for the task at hand. The results of the tool's calls hold it, so it lives as long as the session. */
 export default function todoExtension(api: ExtensionApi): void {
   api.registerTool(
     defineTool({
@@ -38,8 +35,7 @@ export default function todoExtension(api: ExtensionApi): void {
       parameters,
       reach: reachesNothing,
       async execute(_callId, input) {
-        // Read the list anew for every call: the user may have removed turns from the conversation since the session
-        // began.
+        // Read the list anew for every call: the user may have removed turns since the session began.
         const list = new TodoList(latestTasks(api.session));
         apply(list, input);
         return textResult(String(list), { tasks: list.tasks });
@@ -57,10 +53,7 @@ function apply(list: TodoList, { action, id = "", todos, ...task }: ValueOf<type
   else if (action === "clear") list.replace([]);
 }
 
-/**
- * The list as the latest call has left it. Calls without `details` are skipped: a history that was imported may lack
- * them.
- */
+/** The list as the latest call has left it. In an imported history, calls may lack `details`: those are skipped. */
 function latestTasks({ messages }: SessionView): Task[] {
   const tasksIn = (message: Message | undefined) =>
     message?.role === "toolResult" && message.toolName === TOOL_NAME

@@ -160,10 +160,7 @@ function imagesOfResults(vision = false): ToolResultImages {
   return vision ? "workaround" : "none";
 }
 
-/**
- * Whether a model's name says that it can see pictures, as in "qwen3-vl-plus" or "llava:13b". For models that are in no
- * list.
- */
+/** For models in no list: whether the name tells that they see pictures, as in "qwen3-vl-plus" or "llava:13b". */
 function isNamedAfterVision(modelId: string): boolean {
   return /vision|llava|(vl|omni)(?![a-z])/i.test(modelId);
 }

@@ -11,10 +11,7 @@ export function metadataNumber(metadata: Metadata | undefined, keys: readonly st
   return undefined;
 }
 
-/**
- * Whether the record says that the model takes such input, for example "image". Undefined if it says nothing about
- * input.
- */
+/** Whether the record says that the model takes such input, like "image". Undefined if it names no input. */
 export function metadataHasModality(
   metadata: Metadata | undefined,
   patterns: readonly string[],

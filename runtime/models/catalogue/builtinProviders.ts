@@ -14,10 +14,7 @@ import { together } from "./providers/together.ts";
 import { xai } from "./providers/xai.ts";
 import { xiaomi } from "./providers/xiaomi.ts";
 
-/**
- * Built-in providers by host. If a configured base URL lies on such a host, its models are called as the catalogue
- * describes them.
- */
+/** Providers by host. If a base URL lies on one, its models are called as the catalogue describes them. */
 const byHost = new Map(
   [
     openai,

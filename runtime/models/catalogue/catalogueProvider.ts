@@ -19,10 +19,7 @@ export interface CatalogueProvider {
   id: string;
   name: string;
   baseUrl: string;
-  /**
-   * Whether the provider makes these models itself. Its entry for a model is preferred to that of others who only serve
-   * it.
-   */
+  /** Whether the provider makes these models. Its entries are preferred to those of others who only serve them. */
   isVendor: boolean;
   /** The keys are the model ids as the provider writes them. */
   models: ReadonlyMap<string, Model>;

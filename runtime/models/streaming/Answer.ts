@@ -43,10 +43,7 @@ export class Answer {
     return { type: "thinking_delta", delta };
   }
 
-  /**
-   * Sets the signature of the current thinking part. If there is none, a part is added that has nothing but this
-   * signature.
-   */
+  /** Signs the current thinking part. If there is none, a part is added that has nothing but this signature. */
   signThinking(signature: string): void {
     this.#openThinking().thinkingSignature = signature;
   }

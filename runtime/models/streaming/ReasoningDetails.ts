@@ -3,10 +3,7 @@ type Detail = Record<string, unknown>;
 /** The members whose text arrives in pieces. All others are complete at once. */
 const growing = ["text", "summary", "data"];
 
-/**
- * Joins the pieces of a model's reasoning that OpenRouter passes on. The model's vendor wants it back with the next
- * request.
- */
+/** Joins the pieces of reasoning that OpenRouter passes on. The model's vendor wants it back with the next request. */
 export class ReasoningDetails {
   readonly #details: Detail[] = [];
 

@@ -97,8 +97,7 @@ function messagesRequest({ model, context, options }: ModelCall): Record<string,
         input_schema: parameters,
       }),
     );
-    // The tools are marked for the cache, too: all chats begin with the same tools, and only then come instructions of
-    // their own.
+    // Cache the tools, too: all chats begin with the same ones, and only then come instructions of their own.
     Object.assign(tools.at(-1) ?? {}, cache);
     body.tools = tools;
   }

@@ -5,10 +5,7 @@ import { failedWith, messageIn } from "./failures.ts";
 
 type Answer = Record<string, unknown>;
 
-/**
- * For each format, turns a complete answer into the events of a stream. Gives undefined if it is no answer in this
- * format.
- */
+/** For each format, turns a complete answer into the events of a stream. Undefined if it has another format. */
 const eventsOf: Partial<Record<ModelApi, (answer: Answer) => object[] | undefined>> = {
   "openai-completions": (answer) => {
     if (!Array.isArray(answer.choices)) return undefined;

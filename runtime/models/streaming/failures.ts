@@ -105,8 +105,7 @@ export function explained(error: LLMError): LLMError {
   const isSilent = statusCode && !TELLING_STATUSES.includes(statusCode) && !messageIn(rawBody ?? "");
   const known = failure || isSilent ? undefined : vendorFailure(message, codeIn(rawBody));
   if (!known) return error;
-  // MiniMax reports a rate limit with the HTTP status 200, so there is no failed status here. Like every rate limit, it
-  // passes.
+  // MiniMax reports a rate limit with the HTTP status 200, so `statusCode` is missing. This limit passes, too.
   const isPassing = !statusCode && known.code === "models.rateLimited";
   return new LLMError(message, {
     ...error,

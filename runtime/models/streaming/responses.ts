@@ -94,8 +94,7 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
   const { maxTokens, temperature, reasoningEffort, metadata } = options;
   const body: Record<string, unknown> = { model: model.id, input: inputItems(model, context), stream: true };
   if (compat.supportsStore !== false) body.store = false;
-  // The vendor stores no answers for us. So we need the encrypted reasoning, which has to go back with the next
-  // request.
+  // The vendor stores no answers for us, so the encrypted reasoning has to go back with the next request.
   if (model.reasoning) body.include = ["reasoning.encrypted_content"];
   if (maxTokens !== undefined) {
     body.max_output_tokens = Math.max(maxTokens, LEAST_OUTPUT_LIMIT);

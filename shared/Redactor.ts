@@ -55,7 +55,7 @@ const RULES: Rule[] = [
     replace: (_, header) => header + redacted("api-key"),
   },
   {
-    // A home folder such as "/home/anna" or "C:/Users/anna". In a web address "/home/…" is no home folder.
+    // A home folder such as "/home/anna" or, as manifests write it, "C:/Users/anna". In a web address it is none.
     pattern: new RegExp(
       String.raw`(?:\b[A-Za-z]:)?/(?:Users|home)/(?<!(?:://[^/\s]|www\.)[\w.:@[\]%~/\-]{0,200}/\w+/)${USER_NAME}(?=/)`,
       "gu",
@@ -102,8 +102,8 @@ const NAMED_RULES: Rule[] = [
 const SUSPICIOUS_NAME = new RegExp(String.raw`${SECRET_WORDS}|://[^\s/]{1,300}@|\s(?:-u|--user)[\s=]`, "i");
 
 /**
- * Every match of `RULES` contains one of these pieces. Nearly all texts contain none, and so need no search but this
- * one.
+ * Every match of `RULES` contains one of these pieces. Nearly all texts contain none, so the rules need not be tried
+ * one by one.
  */
 const SUSPICIOUS =
   /sk-|AIza|AKIA|gh[pousr]_|github_pat_|xox|eyJ|BEGIN |[Bb][Ee][Aa][Rr][Ee][Rr]|[Bb][Aa][Ss][Ii][Cc]|[Aa][Pp][Ii][-_]?[Kk][Ee][Yy]|Users|\/home\//;

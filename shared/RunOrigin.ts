@@ -29,11 +29,14 @@ type Beginner =
    * the answer.
    */
   | { kind: "channel"; speaker: "owner" | "known" | "stranger"; name: string; isInGroup?: boolean }
-  /** Whoever speaks to the digital human on one of the user's own screens, so most likely the user. */
+  /** Whoever speaks to the digital human on one of the user's own screens, so perhaps the user. */
   | { kind: "screen" }
   /** Any visitor who speaks to the digital human on a public screen. The user may be far away. */
   | { kind: "visitor" }
-  /** Somebody other than the user. Only messages of older versions have this: they did not store who wrote them. */
+  /**
+   * Somebody other than the user. Set when the user has such a message answered again, and for messages of older
+   * versions, which did not store who wrote them.
+   */
   | { kind: "others" }
   /**
    * An outreach that the user has started. Its message describes companies in the words of others, so it does not count

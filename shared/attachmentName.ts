@@ -1,9 +1,6 @@
 import { baseName } from "./fileNames.ts";
 
-/**
- * The path of a conversation's copy of an attached file. The copy is named after the attachment's id and the file's own
- * name.
- */
+/** A conversation's copy of an attached file, which is named after the attachment's id and the file's own name. */
 const STORED_COPY = /[\\/]outputs[\\/]attachments[\\/][a-z\d]+-([^\\/]+)$/;
 
 /**

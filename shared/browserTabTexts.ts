@@ -18,8 +18,7 @@ export const LOAD_ERROR_TEXTS = {
 /** What the user reads for the name of a network error. */
 export function localizeLoadError(name: string): string {
   const known: Record<string, string | undefined> = LOAD_ERROR_TEXTS;
-  // Our own time limit has this name, for a server that does not answer. The browser's name for a timeout is another
-  // one.
+  // The name of our own time limit, which ends the loading if the server does not answer.
   if (name === "ERR_TIMED_OUT") return LOAD_ERROR_TEXTS.ERR_CONNECTION_TIMED_OUT;
   return known[name] ?? name.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
 }

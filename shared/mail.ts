@@ -102,9 +102,7 @@ export interface MailMessageKey {
   accountId: string;
   mailbox: string;
   uid: number;
-  /**
-   * The numbering to which `uid` belongs, since a server may number a mailbox anew. Older versions have not stored it.
-   */
+  /** The numbering to which `uid` belongs: a server may number a mailbox anew. Older versions did not store it. */
   uidValidity?: number;
 }
 

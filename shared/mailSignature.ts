@@ -53,8 +53,7 @@ function readHref(attributes: string): string | undefined {
 
 function safeHref(value: string): string | undefined {
   const address = decodeEntities(value);
-  // Browsers ignore control characters in an address, so that a tab inside of "javascript:" would hide it from this
-  // check.
+  // Browsers ignore control characters and blanks in a scheme, so a link that has some is kept as well.
   const asRead = address.replace(/[\p{Cc}\s]/gu, "");
   return /^(https?|mailto|tel):/i.test(asRead) ? address.trim() : undefined;
 }

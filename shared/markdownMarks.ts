@@ -1,5 +1,6 @@
 // Markdown misreads some signs that are meant as they stand, such as the stars in "60*40*30 cm". `withMarks` puts
-// invisible characters in their place before the text is parsed, and `removeMarks` restores them in the result.
+// invisible characters in their place before the text is parsed. `removeMarks` restores the signs in the result, so
+// that code stays as it was.
 
 /**
  * Replaces a star that multiplies or hides digits: "60*40*30 cm" and "138****5678" contain no emphasis, but "*仅供参考*"

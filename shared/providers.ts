@@ -77,7 +77,7 @@ export interface ModelCapabilities {
   contextWindow?: number;
 }
 
-/** The model that is chosen. Empty texts mean that no provider or no model is. */
+/** The chosen model. Empty texts mean that none is chosen. */
 export interface ActiveModelSelection {
   providerId: string;
   modelId: string;

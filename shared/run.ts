@@ -131,7 +131,10 @@ export interface RunTerminationRecord {
   detail?: string;
   /** What the host says of a failure, for pages to put into the user's language. */
   failure?: FailureReport;
-  /** Ids of the failed tool calls that should have changed a file or a record, or reached somebody. */
+  /**
+   * Ids of the failed tool calls that should have changed a file or a record, or reached somebody, and that no later
+   * call has made good.
+   */
   undone?: string[];
   at: number;
 }

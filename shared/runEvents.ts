@@ -105,7 +105,8 @@ export type ApprovalSubject =
   | { kind: "skill-removal"; name: string }
   /**
    * Mails to people whom the user has not written to before (`newPeople`). He sees all mails that the answer wants to
-   * send, each with its full text. With `isOutreach` they may also be further mails to the same people.
+   * send, each with its full text. With `isOutreach`, these people may have had mails from him, but none from this
+   * chat.
    */
   | { kind: "mails"; newPeople: string[]; isOutreach?: boolean; mails: AskedMail[] }
   /** The agent wants to create a scheduled task that will write mails to these people. */

@@ -49,7 +49,10 @@ export interface ScheduledTask {
   mailsFound?: boolean;
   /** Stored by older versions in place of `mailsFound`, with the opposite meaning. */
   mailsOnlyNamed?: boolean;
-  /** The agent has created this task because a stranger in a chat channel asked for it. */
+  /**
+   * The agent has written `prompt` for somebody other than the user, such as a person whom he has let into a chat
+   * channel.
+   */
   isFromStranger?: boolean;
   createdAt: number;
   updatedAt: number;

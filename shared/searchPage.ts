@@ -18,7 +18,7 @@ export interface SearchPageContent {
   /** The results on the page. The texts of an entry may be empty, its address is always absolute. */
   entries: SearchEntry[];
   /**
-   * The entries were found by the engine's own containers. False if they had to be guessed from the page's headings.
+   * False if the entries had to be guessed from the page's headings, since the engine's own containers were not found.
    */
   hasOwnContainers: boolean;
 }

@@ -1,7 +1,4 @@
-/**
- * The folder, within the data folder, that holds a record for each file that the user has changed in the window and not
- * saved.
- */
+/** The folder in the data folder with a record for each file that the user has changed in the window and not saved. */
 export const UNSAVED_EDITS_FOLDER = "unsaved-edits";
 
 export interface UnsavedEdits {

@@ -108,9 +108,7 @@ export interface SearchFailure {
 
 export interface SearchExecution {
   results: RankedSearchResult[];
-  /**
-   * The engines that have found something. Those that have failed stand in `failures`. Both are in the plan's order.
-   */
+  /** The engines that have found something; `failures` names those that have failed. Both are in the plan's order. */
   providers: SearchEngineId[];
   failures: SearchFailure[];
   plan: SearchPlan;

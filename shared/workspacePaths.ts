@@ -3,9 +3,7 @@ export function workspaceIdentity(workspacePath: string): string {
   return workspacePath.trim().replaceAll("\\", "/").replace(/\/+$/, "").toLowerCase();
 }
 
-/**
- * Whether the folder was created for a single conversation. Its name is then the time of its creation, to the second.
- */
+/** Whether the folder was created for a single conversation. Its name is the time of its creation, to the second. */
 export function isAutoCreatedScratchWorkspace(workspacePath: string): boolean {
   return /(^|\/)\.tavo\/workspace\/\d{4}(-\d{2}){5,6}\/?$/.test(workspacePath.replaceAll("\\", "/"));
 }

@@ -15,10 +15,7 @@ export interface ChatRunInput extends Omit<RunAgentInput, "forwardedProps" | "re
   resume?: [ResumeEntry & { payload: ToolApprovalDecision }];
 }
 
-/**
- * Answers with a stream of AG-UI events. Only when the input is refused does it answer with JSON, like the other
- * routes.
- */
+/** Answers with a stream of AG-UI events. Refused input gets a JSON answer, as on the other routes. */
 export const startChatRun = route<ChatRunInput, never>("POST", "/chat/runs");
 
 interface SteeringMessage {

@@ -124,7 +124,7 @@ export const readConversationOutputImage = route<{ item: OutputResolveInput }, O
   "POST",
   "/conversations/outputs/image",
 );
-/** An entry is null if its item is no regular file, or is stored with the conversation already. */
+/** An entry is null if its item is no file that may be copied, or already lies among the conversation's outputs. */
 export const captureConversationOutputs = route<
   ConversationInput & { items: OutputCaptureInput[] },
   { entries: (OutputManifestEntry | null)[] }
@@ -139,7 +139,7 @@ export const materializeConversationImages = route<
   ConversationInput & { images: ChatImageAttachment[] },
   { images: ChatImageAttachment[] }
 >("POST", "/conversations/:conversationId/attachments/materialize");
-/** Reads the bytes of images that are stored with the conversation, of 128 in one request at most. */
+/** Reads the bytes of a conversation's images, at most 128 of them in one request. */
 export const hydrateConversationImages = route<
   ConversationInput & { paths: string[] },
   { images: HydratedImage[] }

@@ -7,9 +7,7 @@ export const takeInboundMessages = route<Nothing, Done>("POST", "/im/inbound/tak
 /** A chat platform that posts its messages from another computer on the local network. */
 export interface NetworkPlatform {
   platform: string;
-  /**
-   * Posts from this host are accepted without the token. It is set for platforms that can only post to a bare address.
-   */
+  /** The host name of the platform's computer. Posts from there need no token, since some platforms can't send one. */
   senderHost?: string;
 }
 

@@ -45,8 +45,8 @@ export const readMemoryDocument = route<DocumentChoice, MemoryDocument>("GET", "
 export const MEMORY_CHANGED_MEANWHILE = "MEMORY_CHANGED";
 
 /**
- * Replaces the whole document. `basedOn` holds the entries that the caller has read: with it, the save is refused if
- * the agent has written something since.
+ * Replaces the whole document. `basedOn` holds the entries that the caller has read. With it, entries that were added
+ * since are kept, and the save is refused if one that he has read was changed.
  */
 export const saveMemoryDocument = route<
   DocumentChoice & { entries: MemoryEntry[]; basedOn?: string[] },

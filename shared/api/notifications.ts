@@ -33,7 +33,7 @@ export const readNotificationPermission = route<Nothing, NotificationPermission>
   "GET",
   "/notification/permission",
 );
-/** Shows a silent notification, which makes the system ask the user for permission if it has not done so yet. */
+/** If it isn't known yet whether the system allows notifications, shows a silent one to find out. */
 export const requestNotificationPermission = route<Nothing, NotificationPermission>(
   "POST",
   "/notification/request-permission",

@@ -33,9 +33,7 @@ export interface LeadCleanupPreview {
   recentJobs: LeadCleanupJob[];
 }
 
-/**
- * A cleanup: companies and search batches that were moved to the trash together, and are restored or deleted together.
- */
+/** Companies and search batches that were moved to the trash together, and are restored or deleted together. */
 export interface LeadCleanupJob {
   id: string;
   rules: string[];

@@ -122,9 +122,7 @@ export interface OutreachResult {
   needsReview: boolean;
 }
 
-/**
- * How many companies an outreach may have. More would not fit into the one message that names them all to the model.
- */
+/** The most companies of one outreach. A single message has to name them all to the model. */
 export const MOST_OUTREACH_COMPANIES = 300;
 
 /** A mail that the agent is about to send. */

@@ -1,7 +1,7 @@
 import { normalizeDomain } from "./keys.ts";
 
 /**
- * The social platforms by their web domains. A contact's account on a platform is stored with the platform's name as
+ * The social platforms by their web domains. An account on a platform is stored with the platform's name as
  * `namespace`.
  */
 export const PLATFORM_DOMAINS: Record<string, string> = {

@@ -15,7 +15,7 @@ export interface LeadSearchTaskQuery extends PageRequest {
 export interface MadeTitle {
   /** The region and the keyword of the search, as far as they are known. */
   parts: string[];
-  /** The first source in which the batch has found something, such as "map". */
+  /** The source that the batch has searched first, such as "map". */
   source: string | null;
 }
 

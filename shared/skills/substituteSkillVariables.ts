@@ -15,7 +15,8 @@ export function substituteSkillVariables(
   sessionId: string,
 ): string {
   const positional = parseArgs(args);
-  // Placeholders count up from "$1". In "Samples are $5 each", without "$1" to "$4" in the text, the "$5" is a price.
+  // The first argument is "$0". A higher number is a placeholder only if all numbers from "$1" up to it stand in the
+  // text: in "Samples are $5 each", the "$5" is a price.
   const numbers = new Set(Array.from(body.matchAll(PLACEHOLDER), ([, , number]) => Number(number)));
   let count = 1;
   while (numbers.has(count)) count++;

@@ -8,9 +8,7 @@ import { childOf, childrenOf, escapeXml } from "./xml.ts";
 export interface CellEdit {
   row: number;
   column: number;
-  /**
-   * If it is absent, a formula is computed by the next program that opens the file, and any other cell becomes empty.
-   */
+  /** If absent, a formula is computed by the next program that opens the file, and any other cell becomes empty. */
   value?: string | number | boolean;
   /** The formula without its "=". */
   formula?: string;

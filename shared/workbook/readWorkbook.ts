@@ -293,8 +293,8 @@ const LONGEST_FORMULA = 8192;
 const DEEPEST_NESTING = 64;
 
 /**
- * Whether a formula keeps within Excel's own limits. A file can contain one beyond them, and code that reads it would
- * take without end.
+ * Whether a formula keeps within Excel's own limits. A file can contain one beyond them, and code that reads it might
+ * never finish.
  */
 function isComputable(formula: string): boolean {
   if (formula.length > LONGEST_FORMULA) return false;

@@ -20,7 +20,7 @@ export function lsTool(cwd: string, output: ToolOutput): Tool {
     async execute(callId, { path = ".", limit }) {
       const entries = await readdir(absolutePath(cwd, path), { withFileTypes: true });
       const names: string[] = [];
-      // One by one: if the drive stops answering, many calls at once would block all threads that Node.js has for it.
+      // One by one: if the drive stops answering, many calls at once would block all of Node.js's threads for files.
       for (const entry of entries) {
         names.push((await entryKind(entry)).isDirectory() ? `${entry.name}/` : entry.name);
       }

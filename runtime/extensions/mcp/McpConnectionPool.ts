@@ -162,7 +162,7 @@ export class McpConnectionPool {
 
   #retire(key: string, server: PooledServer): void {
     this.#servers.delete(key);
-    // The server may still be connecting, for a caller that no longer waits. Then the connection is closed at once.
+    // The server may still be connecting, for a caller that no longer waits. Then close the connection once it is open.
     server.opening?.then(
       () => this.#giveUp(server, "not-connected"),
       () => {},

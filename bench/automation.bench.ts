@@ -23,10 +23,7 @@ const controls = '<button style="width: 60px">Buy</button>'.repeat(CONTROLS);
 const formUrl = site.page("/form", `<title>Form</title>${fields}`);
 const listUrl = site.page("/list", `<title>List</title>${controls}`);
 
-/**
- * Connects to an open page's DevTools port, and returns a function that runs a script there without going through the
- * host.
- */
+/** Connects to an open page's DevTools port. Returns a function that runs a script there without the host. */
 async function openPage(url: string) {
   const page = (await livePages(host)).find((each) => each.url === url) as { webSocketDebuggerUrl?: string };
   const socket = new WebSocket(page.webSocketDebuggerUrl ?? "");

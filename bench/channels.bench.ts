@@ -39,10 +39,7 @@ async function addFeishuChannel(page: Page): Promise<void> {
   await page.locator("#tavo-boot:not(.is-leaving)").waitFor({ state: "detached" });
 }
 
-/**
- * The median time from sending a message to the model's request. Each message is sent only after the one before was
- * answered.
- */
+/** The median time from sending a message to the model's request. Each message waits for the last one's answer. */
 async function timeToRequest(send: () => Promise<unknown>, isAnswered: () => unknown): Promise<number> {
   const times: number[] = [];
   while (times.length < MESSAGES) {

@@ -6,10 +6,7 @@ await page.evaluate("openChat(1000)");
 await page.locator(".message-list").waitFor();
 await page.evaluate("drawAllTurns()");
 
-/**
- * The median time of a frame, with the overview rail beside the chat or without it. A hidden rail has no markers and
- * does no work.
- */
+/** The median time of a frame, with or without the overview rail. A hidden rail has no markers and does no work. */
 const medianFrame = (display: "block" | "none") => async () => {
   await page
     .locator("[data-overview-ruler]")

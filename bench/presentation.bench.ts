@@ -53,8 +53,7 @@ try {
         model.work(streamedRows());
         await showroom.enter();
         const said = app.speech.said.length;
-        // The war room hides the chat box behind a panel of its own. The hidden form still works, so the script submits
-        // that.
+        // The war room hides the chat box behind a panel of its own. Its form still works, so the script submits that.
         await app.page.evaluate(() => {
           const form = document.querySelector<HTMLFormElement>("form.ContentBox");
           (form?.elements[0] as HTMLInputElement).value = "帮我找德国的灯具客户";

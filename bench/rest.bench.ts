@@ -31,8 +31,7 @@ function ticksBelow(root: number): Map<number, number> {
     .filter((name) => /^\d+$/.test(name))
     .flatMap((name) => {
       try {
-        // Cuts off the process id and the name. The name is in brackets and may contain spaces, which would shift the
-        // fields.
+        // Cuts off the process id and the name, which is in brackets and may contain spaces.
         const fields = readFileSync(`/proc/${name}/stat`, "utf8")
           .replace(/^.*\) /s, "")
           .split(" ");
@@ -53,7 +52,7 @@ function ticksBelow(root: number): Map<number, number> {
 }
 
 const profile = mkdtempSync(join(tmpdir(), "tavo-bench-rest-"));
-// Tests normally run without the agent's browser. Users have it, and with it the host keeps a browser ready.
+// Tests normally hide `agent-browser`. Users have it, and the host then starts the headless browser in advance.
 const host = await TestHost.start({ window: "headless", env: { TAVOAGENT_AGENT_BROWSER: "" } });
 const page = await host.page();
 const session = await page.context().newCDPSession(page);

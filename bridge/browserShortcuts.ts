@@ -21,7 +21,7 @@ addEventListener(
 );
 
 // These shortcuts would open the browser's help, history, downloads, dialogs and task manager, or show the page's
-// source. Listens last, so that a part of the page which uses such a key itself gets it first.
+// source. Not in the capture phase, so that a part of the page that uses such a key gets it first, and untouched.
 addEventListener("keydown", (event) => {
   const { key, shiftKey } = event;
   const letter = commandLetter(event);
@@ -29,8 +29,7 @@ addEventListener("keydown", (event) => {
   if (key === "F1" || key === "F7" || isShifted || /^[DHJOU]$/.test(letter)) event.preventDefault();
 });
 
-// The browser's context menu offers to reload, print or translate the page. It opens only where there is text to copy
-// or edit.
+// The browser's own context menu, with Reload and Print, opens only where there is text to copy or edit.
 addEventListener("contextmenu", (event) => {
   const field = event.target instanceof Element && event.target.closest("input, textarea, [contenteditable]");
   if (!field && getSelection()?.isCollapsed !== false) event.preventDefault();

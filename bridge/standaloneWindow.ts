@@ -5,10 +5,7 @@ import type { StandaloneWindowBridge } from "../shared/browserWindows.ts";
 import { desktop } from "./channel.ts";
 import "./window.ts";
 
-/**
- * Passes on only the first `count` arguments. The views add the conversation's id after them, which this window doesn't
- * have.
- */
+/** Passes on only the first `count` arguments. After them comes a conversation's id, which this window doesn't have. */
 const request =
   (action: string, count = 0) =>
   (...args: unknown[]) =>

@@ -48,8 +48,7 @@ async function renew(): Promise<void> {
   const text = JSON.stringify(values);
   if (text === copied) return;
   const revision = storedRevision() + 1;
-  // Stored before the host gets the copy. If the storage is full, this throws, and the copy doesn't get ahead of the
-  // storage.
+  // Stored before the host gets the copy: if the storage is full, this throws, and the copy doesn't get ahead of it.
   localStorage.setItem(REVISION, String(revision));
   await desktop.invoke("window:copy-storage", { revision, values } satisfies StorageCopy);
   copied = text;

@@ -1,5 +1,4 @@
-// Runs in the page of every window and reports the window's state to the host. Child frames only have
-// `bridge/channel.ts`.
+// Runs in the page of every window and reports its state to the host. Child frames only have `bridge/channel.ts`.
 import type { PageWindowState } from "../shared/bridge.ts";
 import { desktop } from "./channel.ts";
 import type { LayerAccess } from "./layers/LayerAccess.ts";

@@ -93,8 +93,7 @@ writeVersionFolder(folder, {
   },
 });
 if (pages === ownPages) {
-  // Source maps translate the lines in a user's log to lines of the sources. They stay with the maker and are not
-  // shipped.
+  // Source maps translate the lines in a user's log to lines of the sources. They stay with the maker.
   const isFolderOrMap = (path) => path.endsWith(".map") || statSync(path).isDirectory();
   cpSync(join(ownPages, "assets"), join(pathOf(options.out), "source-maps", version), {
     recursive: true,

@@ -11,9 +11,7 @@ const windows = process.platform === "win32";
 /** The project's own Node.js, which may be another version than the one that runs this script. */
 export const nodeProgram = join(root, "node_modules", "node", "bin", windows ? "node.exe" : "node");
 
-/**
- * The folder in which Node.js caches the host's compiled code. Without it, every start would compile everything again.
- */
+/** Where Node.js caches the host's compiled code. Without it, every start would compile everything again. */
 export const compileCache = join(root, ".cache", "compiled");
 
 export function say(text) {

@@ -16,9 +16,7 @@ const browsers = [
   "brave-browser",
 ];
 
-/**
- * Packages that the program needs. Each function checks whether the package, or a replacement for it, is already there.
- */
+/** Packages that the program needs. Each function checks whether the package, or a replacement, is already there. */
 const programPackages = {
   chromium: () => Boolean(process.env.TAVOAGENT_BROWSER) || browsers.some(isPresent),
   "fonts-noto-cjk": () => hasFont(":lang=zh"),
@@ -27,9 +25,7 @@ const programPackages = {
   fontconfig: () => isPresent("fc-list"),
 };
 
-/**
- * Packages for tests and benchmarks. The value is a program or the path of a file by which the package is recognised.
- */
+/** Packages for tests and benchmarks, each with a program or a file's path by which it is recognised. */
 const testPackages = {
   "dbus-daemon": "dbus-daemon",
   "debian-reference-zh-cn": "/usr/share/debian-reference/debian-reference.zh-cn.txt.gz",
@@ -65,10 +61,7 @@ function hasFont(pattern) {
   return fonts.status === 0 && fonts.stdout.trim() !== "";
 }
 
-/**
- * Installs the packages and returns whether that worked. Only tried as root, since others would be asked for a
- * password.
- */
+/** Installs the packages and returns whether that worked. Only tried as root: others would need a password. */
 function install(packages) {
   if (process.getuid?.() !== 0 || !isPresent("apt-get")) return false;
   say(`Installing ${packages.join(", ")} with the system's package manager …`);

@@ -14,9 +14,7 @@ const LIBRARY = "/usr/lib/x86_64-linux-gnu/wine/x86_64-windows/kernelbase.dll";
 const versionOf = (name) =>
   JSON.parse(readFileSync(join(root, "node_modules", name, "package.json"), "utf8")).version;
 
-/**
- * Copies a library and replaces names of functions or libraries in it. A new name must not be longer than the old one.
- */
+/** Copies a library and replaces names of functions or libraries in it. No new name may be longer than the old one. */
 function copyWith(names, source, target) {
   let library = readFileSync(source).toString("latin1");
   for (const [old, name] of Object.entries(names))

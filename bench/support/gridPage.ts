@@ -17,9 +17,7 @@ function below(limit: number): number {
   return seed % limit;
 }
 
-/**
- * A sheet with a filter that keeps three of four rows, sorted by name, and with merged cells in every twentieth row.
- */
+/** A sheet with a filter that keeps three of four rows, sorted by name, with merged cells in every twentieth row. */
 function sheetOf(count: number): GridSheetData {
   const rows: RowTable = { len: count };
   const merges: string[] = [];

@@ -12,10 +12,7 @@ interface BenchPage {
   close(): Promise<void>;
 }
 
-/**
- * Builds a page from a script in this folder, in the same way as the program's pages. Returns the folder of the built
- * page.
- */
+/** Builds a page from a script in this folder, like the program's pages. Returns the folder of the built page. */
 export async function buildBenchPage(script: string): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), "tavo-bench-"));
   await build({

@@ -31,10 +31,7 @@ const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resol
 await loadConfiguration();
 Object.assign(globalThis, { __tavoRootMounted: true });
 
-/**
- * Opens a session in which `play` takes the place of the microphone. `play` returns the milliseconds that a block of
- * sound took.
- */
+/** Opens a session whose microphone is `play`, which returns the milliseconds that a block of sound took. */
 async function openSession(onUtterance: (wav: Blob) => void) {
   let listener: CaptureListener | undefined;
   let shown: VoiceSnapshot | undefined;

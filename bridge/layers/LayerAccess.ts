@@ -1,9 +1,6 @@
 import type { PageChannel } from "../../shared/bridge.ts";
 
-/**
- * What `bridge/window.ts` leaves in a window's page for the script of `bridge/layers/`, which is built apart and loaded
- * later.
- */
+/** What `bridge/window.ts` leaves in a window's page for `bridge/layers/`, whose script is loaded later. */
 export interface LayerAccess {
   desktop: PageChannel;
   /** Gets the events of keys, pastes and drags before any listener of the page. */

@@ -7,10 +7,7 @@ declare const tavoDesktopLayerAccess: LayerAccess;
 export const access = tavoDesktopLayerAccess;
 export const { desktop } = access;
 
-/**
- * Stands outside of the body: there the page's styles would reach it, and the page would take it for one of its own
- * layers.
- */
+/** Stands outside of the body. Inside, the page would style it and take it for one of its own layers. */
 export const layerHost = document.createElement("tavo-layers");
 export const layerRoot = layerHost.attachShadow({ mode: "open" });
 layerRoot.append(element("style", { textContent: layerStyles }));

@@ -47,10 +47,7 @@ function takeKeyboard(): void {
   keyboard.focus({ preventScroll: true });
 }
 
-/**
- * The stage now shows another view: nothing of the one before stays, and the new one has to ask for the keyboard
- * itself.
- */
+/** The stage shows another view now. Nothing of the last one stays, and the new one has to ask for the keyboard. */
 function begin(showing: number): void {
   stopComposing();
   keyboard.blur();

@@ -2,9 +2,7 @@ import type { StageInput } from "../../shared/windowLayers.ts";
 import { desktop, element } from "./layerRoot.ts";
 
 export const canvas = element("canvas", { hidden: true });
-/**
- * Takes the mouse for the whole stage. The canvas may be smaller for a moment, until a picture of the new size arrives.
- */
+/** Takes the mouse for the whole stage. After a resize, the canvas may be smaller until the next picture arrives. */
 export const screen = element("div", { className: "screen" }, canvas);
 /**
  * Takes the keys for the web view. The invisible field stands at the page's caret, because an input method shows its
@@ -18,10 +16,7 @@ export const keyboard = element("textarea", {
 });
 export const stage = element("div", { className: "stage", hidden: true }, screen, keyboard);
 
-/**
- * `showing` counts up each time the host puts another view on the stage, so that late pictures and input can be told
- * apart.
- */
+/** `showing` rises with each view that the host puts on the stage, so that late pictures and input are recognised. */
 export const current = { showing: 0 };
 
 export function sendInput(input: StageInput, showing = current.showing): void {

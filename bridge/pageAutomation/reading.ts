@@ -27,12 +27,9 @@ export function isPdf(): boolean {
   return document.contentType === "application/pdf";
 }
 
-/**
- * Lists the addresses of the page's frames. Their content is not in the page's document, which can therefore seem
- * empty.
- */
+/** Lists the addresses of the page's frames: their content isn't in the page's document, which can then seem empty. */
 export function framesNotice(root: ParentNode = document): string {
-  // Frames smaller than this only count visitors or hold a button.
+  // Leaves out small frames, which usually just count visitors or hold a button.
   const addresses = [...root.querySelectorAll<HTMLIFrameElement | HTMLFrameElement>("iframe, frame")]
     .filter((frame) => isVisible(frame) && frame.clientWidth >= 200 && frame.clientHeight >= 100)
     .map(({ src }) => `- ${oneLine(src).slice(0, 160) || "about:blank"}`);

@@ -16,8 +16,7 @@ export function watchCopies(): void {
   listen("copy", copied);
   listen("cut", copied);
   listen<CustomEvent>(WRAPPER_EVENTS.copy, ({ detail }) => {
-    // The wrapped clipboard function reports from any frame. Only one in which the user has just acted may write to the
-    // clipboard.
+    // Any frame can report a copy. Only one in which the user has just acted may write to the clipboard.
     if (navigator.userActivation.isActive) tell(String(detail), "");
   });
 }

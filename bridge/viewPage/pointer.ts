@@ -7,8 +7,7 @@ export function watchPointer(): void {
   const tell = (event: MouseEvent) => {
     const target = targetOf(event);
     if (!target || !event.isTrusted) return;
-    // The value may list the site's own pictures first. Its last word is always a keyword, which is used in their
-    // place.
+    // The value may begin with the site's own pictures. It always ends with a keyword, which is used instead.
     const named = getComputedStyle(target).cursor.match(/[a-z-]+$/)?.[0] ?? "auto";
     const cursor = named === "auto" ? (isOverText(target, event) ? "text" : "default") : named;
     const tooltip = target.closest("[title]")?.getAttribute("title")?.slice(0, TOOLTIP_LENGTH) ?? "";

@@ -5,9 +5,7 @@ import { WRAPPER_EVENTS } from "./events.ts";
 
 let nextId = 1;
 
-/**
- * Resolves when the host has decided. The value is the clipboard's text, if that was asked for and allowed, else null.
- */
+/** Resolves when the host has decided: with the clipboard's text if that was asked for and allowed, else with null. */
 function ask(...permissions: SitePermission[]): Promise<string | null> {
   const id = nextId++;
   return new Promise((resolve) => {

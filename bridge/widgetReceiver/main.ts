@@ -6,10 +6,7 @@ import { fixViewportHeight, frameHeight, VIEWPORT_HEIGHT } from "./viewportHeigh
 /** What a widget's scripts draw after loading may need a moment to reach its final height. */
 const SETTLE_MS = 100;
 
-/**
- * In the chat, the frame is as tall as the widget's content. When the widget fills the window, the frame's height is
- * fixed.
- */
+/** In the chat, the frame is as tall as the widget. When the widget fills the window, the frame's height is fixed. */
 let growsWithContent = false;
 let reportedHeight: number | undefined;
 let reportedWidth = 0;
@@ -41,8 +38,7 @@ function boxOf(node: Node): DOMRect | undefined {
   if (node instanceof Element) {
     const box = node.getBoundingClientRect();
     const { position } = getComputedStyle(node);
-    // An element that covers the whole frame would make the frame taller with each report, so it counts with a fixed
-    // height.
+    // An element that covers the frame would make it taller with each report, so it counts with a fixed height.
     const fillsFrame = position !== "static" && position !== "relative" && box.height >= frameHeight();
     if (growsWithContent && fillsFrame) return new DOMRect(0, 0, box.width, VIEWPORT_HEIGHT);
     return position === "fixed" ? undefined : box;
@@ -113,16 +109,13 @@ async function finalize(html: string): Promise<void> {
   }
   // The scripts have changed the document, so the same markup would have to be set again.
   shownMarkup = "";
-  // The frame had loaded before the widget's scripts arrived. Those that wait for one of these events would never
-  // start.
+  // The frame had loaded before the widget's scripts came. Any that wait for one of these events would never start.
   document.dispatchEvent(new Event("DOMContentLoaded", { bubbles: true }));
   dispatchEvent(new Event("load"));
   setTimeout(scheduleReport, SETTLE_MS);
 }
 
-/**
- * A script that came from a parser never runs, but a copy of it does. Resolves when a library has loaded or failed to.
- */
+/** Scripts from `DOMParser` never run, but a copy does. Resolves when a library has loaded or failed to. */
 function run(parsed: Element): Promise<unknown> {
   const script = document.createElement("script");
   for (const attribute of parsed.attributes) script.setAttributeNode(attribute.cloneNode() as Attr);

@@ -8,10 +8,7 @@ export function frameHeight(): number {
   return getInnerHeight.call(window);
 }
 
-/**
- * The style sheets that were already gone through, with their number of rules then. Another number means that rules
- * were added.
- */
+/** The number of rules that each style sheet had when it was last gone through. Another number means new rules. */
 const known = new WeakMap<CSSStyleSheet, number>();
 
 /**

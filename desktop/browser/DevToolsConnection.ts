@@ -22,18 +22,13 @@ export interface DevToolsMessage {
   sessionId?: string | undefined;
 }
 
-/**
- * Web pages can make some messages arbitrarily long. One that exceeds the longest possible string would crash the host.
- */
+/** Web pages can make some messages arbitrarily long, and one beyond the longest string would crash the host. */
 const MAX_MESSAGE_BYTES = 256 * 2 ** 20;
 
 /** The page, or the whole browser, ended before it could answer. */
 export class EndedError extends Error {}
 
-/**
- * Replaces a message that was too long, of which only the beginning was kept: an answer becomes an error, an event is
- * dropped.
- */
+/** Replaces a message that was too long and is only kept in part: an answer becomes an error, an event is dropped. */
 function tooLarge(pieces: Buffer[]): DevToolsMessage {
   const id = String(Buffer.concat(pieces, 32)).match(/^\{"id":(\d+)/)?.[1];
   return id ? { id: Number(id), error: { message: "the answer is too large" } } : {};

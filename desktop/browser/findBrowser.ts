@@ -13,7 +13,7 @@ const linuxNames = [
   "brave-browser",
 ];
 const macApplications = ["Google Chrome", "Microsoft Edge", "Chromium", "Brave Browser"];
-// Edge comes first, because every Windows has it.
+// Edge comes first, because it is part of Windows.
 const windowsPrograms = [
   "Microsoft\\Edge\\Application\\msedge.exe",
   "Google\\Chrome\\Application\\chrome.exe",

@@ -1,10 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { type DevToolsConnection, DevToolsSession } from "./DevToolsConnection.ts";
 
-/**
- * A script that removes WebRTC. With it, a page could connect to any computer, regardless of its content security
- * policy.
- */
+/** Removes WebRTC, with which a page could connect to any computer, whatever its content security policy says. */
 export const WITHOUT_PEERS = "delete self.RTCPeerConnection; delete self.webkitRTCPeerConnection;";
 
 /** Removes WebRTC from a page and all its frames, before any script in them runs. */

@@ -5,7 +5,7 @@ import { type Command, powerShell, startHelper } from "./command.ts";
 const HELD = "held";
 const STOP_LIMIT_MS = 10_000;
 
-/** The command that keeps each system awake. It writes "held" once it does, and stops when its standard input ends. */
+/** The command that keeps the computer awake. It writes "held" once it does, and stops when its standard input ends. */
 export function sleepBlockCommand(platform: NodeJS.Platform, application: string): Command {
   if (platform === "win32") {
     return powerShell(`

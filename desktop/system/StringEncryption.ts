@@ -14,7 +14,7 @@ export interface StringEncryption {
 
 /**
  * Creates the encryption with the key that the system stores for `application`; it is the same at every start. Resolves
- * with undefined if there is no keyring or the user doesn't unlock it.
+ * with undefined on macOS, and if there is no keyring or the user doesn't unlock it.
  */
 export async function openStringEncryption(application: string): Promise<StringEncryption | undefined> {
   let key: Buffer | undefined;

@@ -18,10 +18,7 @@ if ($stored) {
 }
 [Convert]::ToBase64String($key)`;
 
-/**
- * This long because PowerShell alone can take half a minute on a slow computer that has just booted. Nothing waits for
- * the key meanwhile.
- */
+/** PowerShell alone can take half a minute on a computer that has just booted. The host then starts without the key. */
 const LIMIT_MS = 5 * 60_000;
 
 /** Returns the application's key, protected by Windows for this user. The first call creates it. */

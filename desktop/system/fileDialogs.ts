@@ -6,15 +6,10 @@ import { type FileDialog, fileDialogCommands } from "./fileDialogCommands.ts";
 import { showPortalDialog } from "./portalDialog.ts";
 import { withinLimit } from "./withinLimit.ts";
 
-/**
- * How long to wait for the folder in which the dialog is to start. It may be on a network drive that no longer answers.
- */
+/** How long to wait for the folder in which the dialog starts. It may be on a network drive that no longer answers. */
 const PATIENCE_MS = 2_000;
 
-/**
- * Resolves with the chosen paths, or an empty list if the user has cancelled. Undefined if the system can't show a file
- * dialog.
- */
+/** Resolves with the chosen paths, with none if the user cancels, or with undefined if no dialog can be shown. */
 export async function showFileDialog(
   save: boolean,
   { defaultPath = "", filters = [], ...rest }: OpenDialogOptions,
@@ -25,8 +20,7 @@ export async function showFileDialog(
     if (chosen) return chosen;
   }
   const result = await runFirst(fileDialogCommands(process.platform, dialog));
-  // On Linux and macOS, code 1 means that the user has cancelled the dialog. On Windows it means that the dialog
-  // failed.
+  // On Linux and macOS, code 1 means that the user has cancelled the dialog; on Windows, that it has failed.
   const isAnswered = !result || result.code === 0 || (result.code === 1 && process.platform !== "win32");
   if (!isAnswered) throw new Error(`The file dialog ended with code ${result.code}`);
   return result?.output.split(/\r?\n/).filter((line) => line !== "");

@@ -40,9 +40,7 @@ export function revealCommand(platform: NodeJS.Platform, path: string): Command 
   return openCommand(platform, dirname(path));
 }
 
-/**
- * Opens the file manager with this file or folder selected. Resolves with false if the system has no command for that.
- */
+/** Opens the file manager with this file or folder selected. Resolves with false if the system can't do that. */
 export async function revealInFolder(path: string): Promise<boolean> {
   const target = resolve(path);
   if (process.platform === "linux" && (await showInFileManager(target))) return true;

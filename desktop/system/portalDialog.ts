@@ -6,10 +6,7 @@ import { SessionBus } from "./SessionBus.ts";
 
 const PORTAL_PATH = "/org/freedesktop/portal/desktop";
 
-/**
- * Shows the file dialog of the Linux desktop. Resolves with undefined if the desktop doesn't offer its dialog to other
- * programs.
- */
+/** Shows the file dialog of the Linux desktop. Resolves with undefined if the desktop doesn't offer it to programs. */
 export async function showPortalDialog(dialog: FileDialog): Promise<string[] | undefined> {
   const bus = await SessionBus.connect();
   if (!bus) return undefined;

@@ -1,9 +1,6 @@
 import { runCommand } from "./command.ts";
 
-/**
- * The locale, such as "de-DE", by which this computer writes numbers and dates. It may differ from the language of its
- * programs.
- */
+/** The locale, such as "de-DE", by which this computer writes numbers and dates, whatever language its programs use. */
 export async function readRegion(platform = process.platform): Promise<string> {
   const { locale } = new Intl.NumberFormat().resolvedOptions();
   // Node.js turns the setting "de_DE@euro" into "de-DE-x-lvariant-euro", which browsers refuse.

@@ -1,11 +1,8 @@
-// Plain JavaScript, because the build scripts use it too, and they must run on any version of Node.js.
+// Plain JavaScript, because the build scripts use it too, and those run on whatever Node.js the user has.
 import { rename } from "node:fs/promises";
 import { setTimeout as delay } from "node:timers/promises";
 
-/**
- * Renames a file or folder, and tries again for a while on Windows, where a virus scanner may have locked what was just
- * written.
- */
+/** Renames a file or folder. Windows refuses this while a virus scanner reads what is new, so it is tried again. */
 export async function renameWhenFree(from, to) {
   for (let tries = 1; ; tries++) {
     try {

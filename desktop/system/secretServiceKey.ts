@@ -8,7 +8,7 @@ const SERVICE_PATH = "/org/freedesktop/secrets";
 /** The keyring service answers with this path if there is no such object, or if the user need not be asked. */
 const NONE = "/";
 
-/** How long the keyring may wait for the user's password. He may be away, and nothing else is held up by it. */
+/** How long the keyring may wait for the user's password. He may be away, and the host starts without the key then. */
 const PROMPT_LIMIT_MS = 60 * 60_000;
 
 /**

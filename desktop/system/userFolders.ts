@@ -12,9 +12,7 @@ const folders = {
   downloads: { name: "Downloads", xdg: "XDG_DOWNLOAD_DIR", shell: "shell:Downloads" },
 } as const;
 
-/**
- * Returns the path of the folder, which the user may have moved, and whose name may depend on the system's language.
- */
+/** Returns the folder's path. The user may have moved it, and its name may depend on the system's language. */
 export async function userFolder(folder: UserFolder): Promise<string> {
   const { name, xdg, shell } = folders[folder];
   let path: string | undefined;

@@ -35,9 +35,7 @@ export function parseVersion(text: unknown): string | undefined {
   return (typeof text === "string" && validVersion(text)) || undefined;
 }
 
-/**
- * Reads updates from a web folder. Everything in it must be signed by the maker, since the server itself isn't trusted.
- */
+/** Reads updates from a web folder. The server isn't trusted: everything must be signed by the maker. */
 export class UpdateFeed {
   readonly #options: FeedOptions;
 

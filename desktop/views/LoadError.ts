@@ -1,4 +1,4 @@
-/** The numbers of common network errors, which callers expect. The browser tells only the names. */
+/** The numbers of common network errors. The browser tells only their names. */
 const numbers: Record<string, number> = {
   ERR_ABORTED: -3,
   ERR_TIMED_OUT: -7,

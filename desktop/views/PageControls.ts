@@ -24,10 +24,7 @@ export class PageControls {
   #hint: (hint: StageHint) => void;
   #lastAction = Number.NEGATIVE_INFINITY;
   #onPicked: ((value: Picked) => void) | undefined;
-  /**
-   * Input is passed on one after the other: a paste takes a moment, and an Enter pressed after it must not arrive
-   * first.
-   */
+  /** Input is passed on in order: a paste takes a moment, and an Enter pressed after it must not arrive first. */
   #turn: Promise<unknown> = Promise.resolve();
 
   /** `scale` returns how many of the screen's pixels the window has for each CSS pixel. */

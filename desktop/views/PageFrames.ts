@@ -6,9 +6,7 @@ import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsCon
 import type { WindowRequest } from "./View.ts";
 
 export interface PageScripts {
-  /**
-   * The code of `bridge/viewPage/`. Runs in every frame, in an isolated world that the frame's own scripts can't reach.
-   */
+  /** The code of `bridge/viewPage/`. Runs in every frame, in an isolated world that the frame's scripts can't reach. */
   helper: string;
   /** The code of `bridge/viewWrappers/`. Runs among the frame's own scripts. */
   wrappers: string;
@@ -31,26 +29,18 @@ export interface FileChooser {
 const WORLD = "tavo-view";
 const BINDING = "tavoViewReport";
 
-/**
- * All frames of one page, with our scripts in each. The browser gives each frame of another site its own DevTools
- * session.
- */
+/** All frames of a page, with our scripts in each. A frame of another site has a DevTools session of its own. */
 export class PageFrames {
   readonly reported = new Signal<{ frame: Frame; report: FrameReport }>();
   readonly windowRequested = new Signal<WindowRequest>();
-  /**
-   * Like `windowRequested`, for links where the browser opens a tab itself. That tab doesn't tell which page opened it.
-   */
+  /** Like `windowRequested`, for links where the browser opens a tab itself. That tab doesn't name its opener. */
   readonly tabOpened = new Signal<string>();
   readonly fileChooserOpened = new Signal<FileChooser>();
   readonly #connection: DevToolsConnection;
   readonly #scripts: PageScripts;
   readonly #topId: string;
   readonly #frames = new Map<string, Frame>();
-  /**
-   * All frames since the page loaded, also removed ones: sites often remove a frame as soon as it has started a
-   * download.
-   */
+  /** All frames since the page loaded, removed ones too: sites often remove a frame once it has started a download. */
   readonly #seen = new Set<string>();
   readonly #outer = new Map<DevToolsSession, { session: DevToolsSession; frameId: string }>();
 
@@ -209,7 +199,7 @@ export class PageFrames {
     return inner && this.withKeyboard(inner);
   }
 
-  /** Converts a place within a frame to the coordinates of the whole page. */
+  /** Converts a place within a frame to coordinates of the top frame's viewport. */
   async locate(frame: Frame, place: Rectangle): Promise<Rectangle> {
     let { x, y } = place;
     let step: { session: DevToolsSession; frameId: string } | undefined = { ...frame, frameId: frame.id };

@@ -28,9 +28,7 @@ export interface NavigationRules {
 const BLANK = "about:blank";
 const HUNG_MS = 10_000;
 const DOWNLOAD_START_MS = 5000;
-/**
- * Resolves when the page has done everything that was waiting to run, or after 300 ms, since some pages are never done.
- */
+/** Resolves when the page has done all that was waiting to run, or after 300 ms, since some pages are never done. */
 const LAST_TASK = `new Promise((done) => {
   scheduler.postTask(done, { priority: "background" });
   setTimeout(done, 300);
@@ -171,7 +169,7 @@ export class PageNavigation {
     this.#session.send<Protocol.Page.NavigateResponse>("Page.navigate", { url }).then(
       (answer) => this.#load === load && this.#takeAnswer(load, answer),
       (error) => {
-        // When the page itself has ended, `session.ended` has already ended the load.
+        // When the page itself has ended, `session.ended` ends the load.
         if (this.#load === load && !(error instanceof EndedError))
           this.#fail(new LoadError("ERR_INVALID_URL", url));
       },
@@ -295,10 +293,7 @@ export class PageNavigation {
     await this.#setOut("Page.reload");
   }
 
-  /**
-   * Sends the command and resolves when the load has begun. The page may first ask the user whether to leave, and then
-   * stay.
-   */
+  /** Resolves when the load has begun. The page may first ask the user whether to leave, and then stay. */
   async #setOut(method: string, params?: Record<string, unknown>): Promise<void> {
     const { promise: begun, resolve } = Promise.withResolvers<void>();
     // If a load is already under way, the browser doesn't report the start of another.

@@ -11,10 +11,7 @@ export interface PageMetrics {
   scale: number;
 }
 
-/**
- * The highest density asked for: the browser also draws an invisible window frame around each page, which grows with
- * the density.
- */
+/** The highest density. The browser also draws an invisible window frame around each page, which grows with it. */
 const MAX_DENSITY = 4;
 
 /**
@@ -95,8 +92,7 @@ export class PageSurface {
       "Page.captureScreenshot",
       area && { clip: { ...area, scale: 1 }, captureBeyondViewport: true },
     );
-    // After a capture, the browser restores the size that it found before. If the size has changed meanwhile, it is set
-    // again.
+    // The browser has now restored the size from before the capture. If that has changed meanwhile, it is set again.
     if (this.#metrics && this.#metrics !== before) await this.#apply(this.#metrics);
     return Buffer.from(data, "base64");
   }

@@ -71,10 +71,7 @@ export interface View {
    * stage shows.
    */
   unattended: boolean;
-  /**
-   * Something was typed into the current document and would be lost with it. A program that types has to set this
-   * itself.
-   */
+  /** Something was typed into the document and would be lost with it. A program that types must set this itself. */
   hasEntries: boolean;
   /** The user himself has typed some of what `hasEntries` is about. */
   readonly hasUserEntries: boolean;
@@ -88,10 +85,7 @@ export interface View {
   readonly iconChanged: Signal<string>;
   /** The top frame has failed to load. Not emitted for loads that were stopped or replaced by another. */
   readonly loadFailed: Signal<LoadFailure>;
-  /**
-   * The page's process has ended; the value is "crashed", "killed" or "unresponsive". `load` and `reload` revive the
-   * page.
-   */
+  /** The page has ended: "crashed", "killed", "unresponsive" and so on. `load` and `reload` revive it. */
   readonly crashed: Signal<string>;
   /** The page wanted to open this address in another window. No window was opened and nothing was loaded. */
   readonly windowRequested: Signal<WindowRequest>;
@@ -117,10 +111,7 @@ export interface View {
   /** Resolves with false if there is no earlier page. */
   goBack(): Promise<boolean>;
   goForward(): Promise<boolean>;
-  /**
-   * Waits until the page has reacted to what was just done in it. Afterwards `isLeaving` says whether it loads another
-   * page.
-   */
+  /** Waits until the page has reacted to what was just done. `isLeaving` then says whether it loads another page. */
   settle(): Promise<void>;
   /** `factor` is limited to 0.25 to 5. */
   setZoom(factor: number): void;
@@ -159,27 +150,18 @@ export interface View {
   close(): void;
 }
 
-/**
- * The place in a window that shows one view at a time. It shows the view again by itself when the window's page is
- * reloaded.
- */
+/** Shows one view at a time in a window, and shows it again by itself when the window's page is reloaded. */
 export interface ViewStage {
   /** The view that can be seen now. */
   readonly view: View | undefined;
-  /**
-   * Replaces the view that was shown. Call it before waiting for the view's load, or nobody sees dialogs that open
-   * meanwhile.
-   */
+  /** Replaces the view that was shown. Call it before waiting for a load, or nobody sees dialogs that open then. */
   show(view: View): void;
   /**
    * Hides the current view. Its page's questions are then answered without the user. If the view is given as
    * `returning`, it will be shown again soon, and its questions wait until then.
    */
   hide(returning?: View): void;
-  /**
-   * The stage's place in CSS pixels of the window's page. Nothing is visible until this is set; an empty rectangle is
-   * ignored.
-   */
+  /** The place in CSS pixels of the window's page. Nothing is visible before this is set; an empty one is ignored. */
   setBounds(bounds: Rectangle): void;
   /** Gives the keyboard to the view that is shown. */
   focus(): void;
@@ -191,9 +173,7 @@ export type DownloadEnd = "completed" | "cancelled" | "interrupted";
 export interface Download {
   /** The view that asked for the download. If it came from a link to another window, that is the view with the link. */
   readonly viewId: number;
-  /**
-   * The view that was opened for such a link. It stays empty, since the link led to this download and not to a page.
-   */
+  /** The view that was opened for such a link. It stays empty, since the link led to a download and not to a page. */
   readonly emptyViewId: number | undefined;
   readonly url: string;
   /** The name that the server suggests. */

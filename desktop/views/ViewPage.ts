@@ -19,7 +19,7 @@ export class ViewPage {
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly questions: PageQuestions;
-  /** Resolves with the reason: "closed", "crashed", "killed" or "unresponsive". */
+  /** Resolves with the reason, such as "closed", "crashed", "killed" or "unresponsive". */
   readonly ended: Promise<string>;
   readonly close: () => void;
   readonly #fileUrl: string | undefined;

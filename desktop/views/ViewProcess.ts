@@ -77,10 +77,7 @@ export class ViewProcess {
   readonly ended: Promise<void>;
   readonly pages = new Set<LoginAsker>();
   readonly #browser: BrowserProcess;
-  /**
-   * New pages without an opener. `createPage` takes those that it has asked for; the others belong to an outside
-   * program.
-   */
+  /** New pages without an opener. `createPage` takes its own from here; the others belong to an outside program. */
   readonly #unclaimed = new Map<string, DevToolsSession>();
   readonly #screens = new Map<number, Promise<Protocol.Emulation.ScreenInfo | undefined>>();
   readonly #creations = new Set<Promise<unknown>>();
@@ -260,10 +257,7 @@ export class ViewProcess {
     return { targetId, session, close };
   }
 
-  /**
-   * A virtual screen with this pixel density, placed beside the others. Undefined in older browsers, which can't create
-   * one.
-   */
+  /** A virtual screen of this pixel density, beside the others. Undefined in older browsers, which can't create one. */
   screenOf(density: number): Promise<Protocol.Emulation.ScreenInfo | undefined> {
     const known = this.#screens.get(density);
     if (known) return known;

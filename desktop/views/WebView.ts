@@ -295,7 +295,7 @@ export class WebView implements View {
   }
 
   async #applyMetrics(): Promise<void> {
-    // This fails only if the page has just ended, and then its size no longer matters.
+    // Fails when the page has just ended, and then its size no longer matters.
     await this.page?.surface.set(this.#metrics()).catch(() => {});
   }
 
@@ -386,10 +386,7 @@ export class WebView implements View {
     );
   }
 
-  /**
-   * Asked even while a program drives the page (`unattended`), because this dialog is the host's own and blocks no
-   * script.
-   */
+  /** Asked even while a program drives the page: this dialog is the host's own and blocks no script. */
   askToLeave(): Promise<boolean> {
     const { audience, page } = this;
     if (!audience || !page) return Promise.resolve(true);

@@ -1,9 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
 
-/**
- * Headers that describe the response as it was sent. `fetch` has already decompressed the body, so they no longer fit.
- */
+/** Headers about the response as it was sent. `fetch` has already decompressed the body, so they no longer fit. */
 const travelHeaders = ["content-encoding", "content-length", "transfer-encoding"];
 
 /**

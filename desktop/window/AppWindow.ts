@@ -54,10 +54,7 @@ type AttachedPage = WindowTarget & { requests: PageRequests };
 
 const HAS_LOADED = 'performance.getEntriesByType("navigation")[0]?.domContentLoadedEventEnd > 0';
 
-/**
- * How often in a row a window is opened again after its browser has ended by itself. Then another installed browser is
- * tried.
- */
+/** How often in a row a window opens again after its browser has ended. Then another installed browser is tried. */
 const MAX_RESTARTS = 3;
 /** A browser that has run for this long did start properly, so its end doesn't count for `MAX_RESTARTS`. */
 const SETTLED_MS = 60_000;
@@ -66,9 +63,7 @@ const SETTLED_MS = 60_000;
  * and then the host has ended as well before this is over.
  */
 const PAUSE_AFTER_QUIT_MS = 5000;
-/**
- * How long to wait until the system has minimised or maximised a window. Without a window manager that never happens.
- */
+/** How long to wait for the system to minimise or maximise a window. Without a window manager that never happens. */
 const STATE_CHANGE_LIMIT_MS = 2000;
 const SAVE_AND_RELOAD = `(async () => {
   const delay = (ms) => new Promise((next) => setTimeout(next, ms));
@@ -76,15 +71,9 @@ const SAVE_AND_RELOAD = `(async () => {
   await Promise.race([globalThis.${FLUSH_PAGE}?.(), delay(3000)]).finally(() => location.reload());
 })()`;
 
-/**
- * A window of the program and the page in it. The first window starts the browser; the further ones, its siblings,
- * share that.
- */
+/** A window of the program and the page in it. The first window starts the browser, which its siblings share. */
 export class AppWindow extends BridgedPage {
-  /**
-   * The user has tried to close the window. It stays open; the listener decides whether to hide it or to quit the
-   * program.
-   */
+  /** The user has tried to close the window. It stays open; the listener decides whether to hide it or to quit. */
   readonly closeRequested = new Signal();
   /** The window could not be opened, or its browser has ended and could not be started again. */
   readonly lost = new Signal<Error>();
@@ -186,8 +175,7 @@ export class AppWindow extends BridgedPage {
           // The browser may have crashed, or has restarted itself after an update, and the host has no connection to
           // the new process. Try again.
           if (!(error instanceof RefusedError) && restarts < MAX_RESTARTS) continue;
-          // If the browser quits normally each time, somebody closes it on purpose, and another browser would be just
-          // as unwanted.
+          // If the browser quits normally each time, somebody closes it on purpose. Another one would be as unwanted.
           const isUnwanted = restarts > MAX_RESTARTS && this.#hasBrowserQuit;
           if (isUnwanted || !this.#browser.turnToNext()) throw error;
           restarts = 0;
@@ -270,8 +258,7 @@ export class AppWindow extends BridgedPage {
           runImmediately: true,
         }),
       ]);
-    // All this is sent while the page already loads. `PageRequests` holds back the page's script files until it is
-    // done.
+    // All this is sent while the page already loads. `PageRequests` holds back the page's files until it is done.
     const prepared = Promise.all([
       session.send("Runtime.enable"),
       // Once "Runtime.enable" is sent, the browser records stack traces. Nobody reads them, and the first one makes it

@@ -48,10 +48,7 @@ export abstract class BridgedPage {
     return this.#context !== undefined;
   }
 
-  /**
-   * From now on, each document of this origin in this frame is taken for the page. Returns the function that stops
-   * this.
-   */
+  /** Takes each document of this origin in this frame for the page, until the returned function is called. */
   protected follow(session: DevToolsSession, frameId: string, origin: string): () => void {
     const forget = () => {
       if (this.#context?.session === session) this.#context = undefined;

@@ -9,9 +9,7 @@ import type { PageFiles } from "./PageFiles.ts";
 import type { PageRequests } from "./PageRequests.ts";
 
 export interface ChildFrameOptions {
-  /**
-   * Differs from the window's origin but is on the same site, so the frame can't read anything of the window's page.
-   */
+  /** Another origin than the window's, on the same site, so that the frame can't read anything of the window's page. */
   origin: string;
   path: string;
   /** The bridge script with which the frame's page calls the host. */
@@ -64,8 +62,7 @@ export class ChildFrame extends BridgedPage {
     this.loaded = this.#load();
     this.loaded.catch(() => {});
     this.#stopFollowingParent = parent.pageChanged.on(() => {
-      // Loads the frame again after the window's page was reloaded. The first load is already waiting for that page by
-      // itself.
+      // After a reload of the window's page, the frame has to load again. The first load waits for that page by itself.
       if (this.#inPage) this.#load().catch(() => {});
     });
   }

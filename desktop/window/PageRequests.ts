@@ -32,7 +32,7 @@ export class PageRequests {
     this.#pages = pages;
   }
 
-  /** The page's script files are held back until `prepared` resolves. */
+  /** Holds back all files of the page, except for its HTML, until `prepared` resolves. */
   async start(prepared: Promise<unknown>): Promise<void> {
     this.#prepared = prepared;
     this.#session.on<PausedRequest>("Fetch.requestPaused", (paused) => void this.#handle(paused));

@@ -9,9 +9,7 @@ import { createGzip } from "node:zlib";
 const { platform, arch } = process;
 const tar = platform === "win32" ? join(process.env.SystemRoot, "System32", "tar.exe") : "/usr/bin/tar";
 
-/**
- * Writes this platform's files into the feed's folder: the archive, its description, and the description's signature.
- */
+/** Writes this platform's files into the feed's folder: the archive, its description, and a signature for that. */
 export async function writeFeed(feed, { folder, version, key, releaseNotes, packsFast }) {
   mkdirSync(feed, { recursive: true });
   const file = `TavoAgent-${version}-${platform}-${arch}.tar.gz`;

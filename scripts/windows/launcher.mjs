@@ -37,8 +37,7 @@ server.listen(0, "127.0.0.1", () => {
     ],
     {
       ...rest,
-      // The same value as in a normal start. With the default of four threads, a single one that hangs would slow the
-      // tests.
+      // As in a normal start. With the default of four threads, a single one that hangs would slow the tests.
       UV_THREADPOOL_SIZE: "32",
       TAVO_USER_FOLDER: windowsPath(home),
       TAVOAGENT_BROWSER: windowsPath(join(folder, "browser.exe")),

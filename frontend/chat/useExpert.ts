@@ -3,7 +3,7 @@ import type { ExpertPackage } from "../../shared/experts.ts";
 import { useWorkspaceStore } from "../conversations/workspace/workspaceStore.ts";
 import { runSources } from "../run/runSources.ts";
 
-/** The expert with this name or id; undefined until the experts are loaded. */
+/** The expert with this name or id, once the experts are loaded. */
 export function useExpert(name: string | null): ExpertPackage | undefined {
   const workspacePath = useWorkspaceStore((state) => state.currentPath);
   const [experts, setExperts] = useState<readonly ExpertPackage[]>([]);

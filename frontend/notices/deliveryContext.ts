@@ -35,7 +35,7 @@ async function assembleGateContext(now: number): Promise<NoticeGateContext> {
 
 /**
  * Shows the notices that wait in the host's inbox, unless another program fills the screen. With `focused` the user has
- * just come back to this window, so none does.
+ * just come back to this window, so no other program does.
  */
 export async function drainPendingInbox(focused = false): Promise<void> {
   try {

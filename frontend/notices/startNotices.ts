@@ -44,7 +44,7 @@ export async function startNotices(): Promise<Stop> {
   };
 }
 
-/** Reports focus changes to the page's own listeners. Asking the host for them would take longer. */
+/** Reports focus changes to the page's own listeners, without a detour through the host. */
 function reportFocusChanges(): Stop {
   let focused = document.hasFocus();
   const look = () => {

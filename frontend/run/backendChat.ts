@@ -6,8 +6,8 @@ import { RunRefusedError } from "./RunRefusedError.ts";
 import { runBackendChatOnce } from "./runBackendChatOnce.ts";
 
 const conversationRuns = new ConversationRunCoordinator();
-// A closing page stops its runs and waits here until they have ended. One that is still open would look at the next
-// start as if a crash had cut it off.
+// A closing page stops its runs and waits here until they have ended. Otherwise the next start would believe that a
+// crash had cut them off.
 onFlush(() => conversationRuns.waitUntilAllIdle());
 
 /**

@@ -24,7 +24,7 @@ export class SteerError extends Error {
 /**
  * Feeds a message into the conversation's running turn; the model reads it at its next step. `messageId` becomes the id
  * of the user message that shows it. With an `origin` the host takes the message only if its sender has the same rights
- * as whoever began the turn.
+ * as whoever began the turn, or both are the user.
  */
 export async function steerChatMessage(
   conversationId: string,

@@ -106,7 +106,7 @@ function describeReading(commandLine: string): Description | undefined {
     case "cat":
       return reading(all.readFileOp, { target: argument ? baseName(argument) : all.someFile });
     case "ipconfig":
-      // Other switches than "/all" change the network: "/release" gives the computer's address back.
+      // Other switches than "/all" can change the network: "/release" gives the computer's address back.
       return args.every((word) => /^\/all$/i.test(word)) ? reading(all.networkOp) : undefined;
     case "hostname":
       // With an argument, `hostname` gives the computer that name.

@@ -12,7 +12,7 @@ import { useConversationModel, useKeyIsKnown } from "./useConversationModel.ts";
 
 interface ModelSetupNoticeProps {
   conversationId: string | null;
-  /** Goes up with each message that could not be sent because no model is set up. The notice then pulses once more. */
+  /** Goes up with each message that could not be sent because no model is usable. The notice then pulses once more. */
   attentionId: number;
 }
 
@@ -32,7 +32,7 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
   const usageProblem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
   const [title, hint, action] = usageProblem
     ? [usageProblem, enterpriseHint, manageModelService]
-    : // The hosted provider gets its key from the account service at each start. If the key is missing, that service could not be reached.
+    : // The hosted provider gets its key at each start from the account service, which could not be reached.
       provider?.isEnterprise
       ? [unreachable, unreachableHint, manageModelService]
       : provider && isKeyUnreadable

@@ -21,7 +21,7 @@ interface CreateProjectDialogProps extends ProjectPresets {
   onClose: () => void;
 }
 
-/** Makes a project, or an expert's workspace, of a folder. Each time the dialog opens, its fields are empty again. */
+/** Makes a project, or an expert's workspace, of a folder. What the user has typed is gone when the dialog closes. */
 export default function CreateProjectDialog({ open, ...properties }: CreateProjectDialogProps) {
   return open ? <OpenDialog {...properties} /> : null;
 }

@@ -99,7 +99,7 @@ export function messageActions(access: ChatStateAccess) {
       editAnswer(conversationId, messageId, (message) => ({ ...message, termination: record }));
     },
 
-    /** Adds a tool call to the run's last answer that is kept for models, and not shown among its `toolCalls`. */
+    /** Adds a tool call to the `toolCallsForContext` of the run's last answer, which are kept for the model. */
     appendToolCallContext(conversationId: string, loopId: string, context: ChatToolCallContext): void {
       const messages = getState().conversations[conversationId]?.messages;
       const last = messages?.findLast((message) => message.role === "assistant" && message.loopId === loopId);

@@ -16,7 +16,7 @@ export interface ComposerKnowledgeReference {
 }
 
 /**
- * Text, mails and pages that other screens put into the composer. They are sent only when the user sends the message.
+ * What other screens put into the composer, such as a text or mails. It is sent only when the user sends the message.
  */
 export interface PendingInput {
   pendingInput: string | null;

@@ -37,7 +37,8 @@ export async function startConversationIndex(): Promise<() => void> {
     useChatStore.subscribe(({ conversationIndex }, previous) => {
       if (conversationIndex === previous.conversationIndex) return;
       localCopy.schedule(conversationIndex);
-      // Uploading an incomplete index would delete the conversations that only the host knows.
+      // Before the host's index has been read, a conversation may be missing here that the host has. An upload could
+      // then delete it there.
       if (previous.indexComplete) upload(conversationIndex, previous.conversationIndex);
     }),
     conversationDeleted.on((id) => persistence.forget([id])),

@@ -29,7 +29,7 @@ export function withCompletedText(
   return part ? { ...message, timeline: timeline.with(place, completedPart(part)) } : message;
 }
 
-/** Adds a part to the timeline. Text that was still being streamed is complete with that. */
+/** Adds a part to the timeline. This completes text that was still being streamed. */
 export function withPart(message: ChatAssistantMessage, part: TimelinePart): ChatAssistantMessage {
   const timeline = message.timeline ?? [];
   const last = timeline.at(-1);

@@ -2,7 +2,7 @@
 export function safeFilename(name: string): string {
   const safe = name.replace(/[\\/:*?"<>|]/g, "_").replace(/\s+/g, " ");
   const short = safe.trim().slice(0, 80);
-  // `slice` can cut a character in half, which no file name may contain. And Windows cannot open a folder whose name
-  // ends in a dot or a blank.
+  // `slice` can cut a character in half, and half a character makes no valid name. And Windows cannot open a folder
+  // whose name ends in a dot or a blank.
   return short.replace(/[\ud800-\udbff]$/, "").replace(/[. ]+$/, "") || "conversation";
 }

@@ -157,9 +157,9 @@ export async function loadMessages(conversationId: string): Promise<ChatMessage[
 }
 
 /**
- * Moves the messages of a conversation that an import or an old version has stored whole into its journal. Fails when
- * the host does not have all of them. The ids of the events come from the messages, so that repeating a move changes
- * nothing.
+ * Moves the messages of an imported conversation, or of one that an old version stored whole, into its journal. Fails
+ * when the host does not have all of them. The ids of the events come from the messages, so that repeating a move
+ * changes nothing.
  */
 export async function migrateConversation({ id, messages }: ChatConversation): Promise<void> {
   const writer = writerOf(id);

@@ -3,7 +3,7 @@ import { Signal } from "../../../shared/Signal.ts";
 
 const LONGEST_STEP_MS = 1000;
 
-/** "all" approves this mail and all that the run sends later. */
+/** "all" approves the mails of this question, and all that the run sends later. */
 export type Decision = boolean | "all";
 
 /** A tool call that waits for the user's approval. */

@@ -8,7 +8,10 @@ import type {
 import type { AssistantHistoryMetadata } from "../../../shared/run.ts";
 import { textOf, withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
 
-/** Id of the message that sums up older ones. The model always gets it, unlike other system messages. */
+/**
+ * Id of the message that sums up older ones. The model gets it even if it is marked `isSystem`, or older than `limit`
+ * allows.
+ */
 const WORKING_SUMMARY_ID = "conversation-context-summary";
 
 export interface CurrentTurn {

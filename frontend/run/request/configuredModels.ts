@@ -45,8 +45,8 @@ export async function prepareImageModel(): Promise<RunConfiguration["imageGenera
   const chosen = find();
   if (!chosen) return undefined;
   const loading = loadKey(chosen.provider);
-  // The key of the account's provider is still being fetched. Do without pictures meanwhile: a run on the user's own
-  // key must not wait for the account service.
+  // The account service has not given the key yet. Do without pictures meanwhile: a run on the user's own key must not
+  // wait for that service.
   if (chosen.provider.isEnterprise && !chosen.provider.apiKey) return undefined;
   await loading;
   const image = find();

@@ -114,7 +114,7 @@ export class AnswerWriter {
     return this.#isKeyRefused;
   }
 
-  /** Ends the answer with an error that arose in this page. Its message is already in the user's language. */
+  /** Ends the answer with an error that arose in this page. The user reads its message as it is. */
   fail(error: unknown): void {
     const text = error instanceof Error ? error.message : String(error);
     const reason = error instanceof ConnectionLostError ? "network_error" : "error";

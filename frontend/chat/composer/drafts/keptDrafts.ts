@@ -45,7 +45,7 @@ function readUnsent(key: string): ChatInputDraft {
 }
 
 /**
- * Saves what the user has written and not sent, and restores what the last start of the program has saved. The start
+ * Saves what the user has written and not sent, and restores what was saved before this start of the program. The start
  * does not wait for that.
  */
 export function keepDrafts(): Stop {

@@ -80,8 +80,8 @@ const enlarged = element("img", "");
 const lightbox = element("div", "lightbox", enlarged);
 
 /**
- * Draws a picture that stands in a text. If it is a file that the page does not contain, its name is shown: the file
- * itself is on another computer.
+ * Draws a picture that stands in a text. If it is a file that the page does not contain, its description or path is
+ * shown: the file itself is on another computer.
  */
 function drawPicture(image: HTMLImageElement): Node | string {
   const source = image.getAttribute("src") ?? "";

@@ -65,10 +65,7 @@ interface AccountRequest {
   signal?: AbortSignal;
 }
 
-/**
- * Sends a request to the account service straight from the page. The address may hold a password, so the browser must
- * not cache it.
- */
+/** Asks the account service straight from the page. The address may hold a password, so the browser caches nothing. */
 export async function fetchFromAccountService(
   path: string,
   { query, form, headers, signal }: AccountRequest = {},

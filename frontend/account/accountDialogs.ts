@@ -23,8 +23,8 @@ export function cancelLogin(): void {
 export function onLoginSuccess(): void {
   useAccountDialogs.setState({ isLoginOpen: false });
   if (pendingCheckout.isSet()) useSettingsStore.getState().openSystemSettings("ai-services");
-  // While the user is writing, the page isn't reloaded. That works too, since all code that holds an account's data
-  // watches `user`.
+  // While the user is busy, the page isn't reloaded. The sign-in takes effect all the same, since all code that holds
+  // an account's data watches `user`.
   else if (!isUserBusy()) setTimeout(() => void reloadPage(), RELOAD_DELAY_MS);
 }
 

@@ -48,10 +48,7 @@ interface AuthState {
 
 const signedOut: AuthState = { isLoggedIn: false, user: null, kickMessage: null, isTokenUnreadable: false };
 
-/**
- * Starts as signed out, until `signInRestored` has read the token from the secret store: a user without a token would
- * count as expired.
- */
+/** Signed out until `signInRestored` has read the token: a user without a token would count as expired. */
 export const useAuthStore = create<AuthState>(() => signedOut);
 
 let restoring: Promise<void> | undefined;

@@ -23,10 +23,7 @@ interface SkillKeySync {
   reason: string;
 }
 
-/**
- * Skills and data services pay with the skill key. Makes sure that the stored one belongs to this account. Never
- * rejects.
- */
+/** Skills and data services act and pay with the skill key. Makes sure that it is this account's. Never rejects. */
 export async function syncSkillKeyOnLogin(account: Account): Promise<SkillKeySync> {
   log.info("sync", describe(account));
   try {
@@ -42,8 +39,8 @@ async function synchronize(account: Account): Promise<SkillKeySync> {
   const { key, owner } = await readStored();
   if (key && owner === account.accountCode)
     return { synced: false, skillKey: key, reason: texts.reasonUpToDate };
-  // Deletes the other account's key before the fetch, which may take long or fail: this account must never act with it,
-  // or at its cost.
+  // Deletes the other account's key before the fetch, which may take long or bring nothing: one account must never act
+  // and pay for another.
   if (key && owner && isSignedInAs(account)) await clearSkillKeyOnLogout();
 
   const fetched = await refreshSkillKey(account);

@@ -3,7 +3,7 @@ import { useTexts } from "../shell/i18n/language.ts";
 import { webModeTexts } from "../shell/i18n/texts/webMode.ts";
 import { EmptyState } from "../shell/ui/EmptyState.tsx";
 
-/** Shown when the program is already open in another tab of the browser, since two tabs would run each task twice. */
+/** Shown while the program is open in another tab of the browser: two would run each scheduled task twice. */
 export function OtherTab() {
   const { otherTab, otherTabHint } = useTexts(webModeTexts);
   return (

@@ -9,10 +9,7 @@ import type { Feature } from "../shell/features/Feature.ts";
 import { reportFileDrags } from "../shell/fileDrag.ts";
 import { loadLateViews } from "../shell/ui/lateView.tsx";
 
-/**
- * What the chat cannot do without. These features start in this order, and the splash screen stays until all have
- * started.
- */
+/** What the chat cannot do without. It starts in this order, and the splash screen stays until all has started. */
 export const core: Record<string, Feature> = {
   settings,
   "file drags": { start: reportFileDrags },

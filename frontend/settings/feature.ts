@@ -29,10 +29,7 @@ const settingsTabs: SettingsTab[] = [
 
 export const settings: Feature = { settingsTabs, start: startSettings };
 
-/**
- * Loads these tabs' code while the splash screen is still shown: on a new installation the first screen leads straight
- * to them.
- */
+/** Loads the tabs' code while the splash screen is still shown, since the first screen leads straight to them. */
 export function readSettingsTabs(): Promise<unknown> {
   return Promise.all(settingsTabs.map(({ load }) => readView(load)));
 }

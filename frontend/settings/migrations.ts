@@ -55,10 +55,7 @@ function switchOffSpecialSkills(settings: Settings): void {
   ];
 }
 
-/**
- * Old settings had one selected provider, in fields such as `baseUrl` and `apiKeys`. Replaces these with a list of
- * provider records.
- */
+/** Old settings had one provider, in fields such as `baseUrl` and `apiKeys`. Turns them into a list of records. */
 function makeProviderRecords(settings: Settings): void {
   const provider = textOf(settings.provider);
   const model = textOf(settings.model);

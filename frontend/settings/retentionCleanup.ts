@@ -12,9 +12,7 @@ interface CleanupOptions {
   now?: number;
 }
 
-/**
- * The conversations that the clean-up may delete: old ones that belong to no project, scheduled task or chat channel.
- */
+/** The conversations that may be deleted: old ones that belong to no project, scheduled task or chat channel. */
 export function findConversationsEligibleForRetentionCleanup(
   conversations: ConversationIndexEntry[],
   { retentionDays, protectedConversationIds = new Set(), now = Date.now() }: CleanupOptions,

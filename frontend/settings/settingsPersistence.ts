@@ -34,10 +34,7 @@ const beginsAnew: Record<keyof (ViewState & KeySettings), true> = {
   secretStoreError: true,
 };
 
-/**
- * API keys that an older version had saved within the settings, unencrypted. They stay there until the secret store has
- * taken them.
- */
+/** API keys that an older version left unencrypted in the settings. They stay until the secret store has them. */
 const plainKeys = new Map<string, string>();
 
 /**
@@ -84,10 +81,7 @@ function without<Members extends object>(members: Members, names: object): Membe
   ) as Members;
 }
 
-/**
- * Saves the settings in the page's local storage. If that is full, the user is told, but the action that changed a
- * setting does not fail.
- */
+/** The page's local storage. If it is full, the user is told, but the action that changed a setting does not fail. */
 function createStorage(): PersistStorage<PersistedSettings> {
   let isReported = false;
   /**

@@ -22,10 +22,7 @@ export type GetSettings = () => SettingsStore;
 export interface ProviderSettings {
   /** In the order in which they were added; the hosted provider always stands in front. */
   providers: ProviderConfig[];
-  /**
-   * The model for new conversations. It may not be able to run, or no longer exist: use the functions of
-   * `providerSelection.ts`.
-   */
+  /** The model for new conversations. It may be unable to run, or gone: use the functions of `providerSelection.ts`. */
   activeModel: ActiveModelSelection;
   /** The three latest choices, newest first. */
   recentModels: ActiveModelSelection[];

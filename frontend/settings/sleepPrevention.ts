@@ -13,10 +13,7 @@ export async function setSleepPrevention(enabled: boolean): Promise<void> {
   useSettingsStore.getState().setPreventSleep(active);
 }
 
-/**
- * Called at the start of the page. If the computer cannot be kept awake, the setting is switched off, so that it does
- * not claim otherwise.
- */
+/** Called when the page starts. If the computer can't be kept awake, the setting must not claim that it is. */
 export async function restoreSleepPrevention(): Promise<void> {
   const { preventSleep, setPreventSleep } = useSettingsStore.getState();
   if (!preventSleep) return;

@@ -33,10 +33,7 @@ export function startSettings(): () => void {
   };
 }
 
-/**
- * Tells the user when a file of the secret store was damaged. Otherwise his passwords and keys would be missing without
- * an explanation.
- */
+/** Without this message the user would not know why his passwords and keys are missing. */
 async function tellOfDamagedSecrets(): Promise<void> {
   const files = await takeDamagedFiles();
   if (files.length === 0) return;

@@ -17,10 +17,7 @@ interface RecordSource<Value> {
   /** A folder inside the data folder. Each record is a file in it. */
   folder: string;
   keyOf(value: Value): string;
-  /**
-   * The record as it is now; undefined when there is nothing to keep. `isLeaving` says that the user has stopped
-   * working on it.
-   */
+  /** Undefined when there is nothing to keep. `isLeaving` says that the user has stopped working on the record. */
   read(key: string, isLeaving: boolean): Promise<Value | undefined>;
 }
 
@@ -49,18 +46,12 @@ export class KeptRecords<Value> {
     );
   }
 
-  /**
-   * Writes or removes the record at once: when the page closes, or when the user has finished with the record. Never
-   * rejects.
-   */
+  /** Writes or removes the record at once, when the page closes or the user has finished with it. Never rejects. */
   keepNow(key: string): Promise<void> {
     return this.#update(key, true);
   }
 
-  /**
-   * Gives `take` every record that an earlier start of the program has stored. Never rejects; a file that cannot be
-   * read stays on the disk.
-   */
+  /** Gives `take` all records of earlier starts. Never rejects; a file that can't be read stays on the disk. */
   async restore(take: (value: Value) => void): Promise<void> {
     try {
       const folder = await this.#folder();

@@ -11,10 +11,7 @@ export interface FileDrop {
   target?: Element;
 }
 
-/**
- * Functions that say whether files may be dropped on an element. If none of them accepts, the pointer shows that a drop
- * is not possible.
- */
+/** Functions that say whether files may be dropped on an element. If none accepts them, the pointer shows that. */
 export const fileTakers = new Set<(target: Element | undefined) => boolean>();
 
 /**

@@ -31,10 +31,7 @@ export async function flushPage(isQuitting = false): Promise<void> {
   await globalThis.window?.__TAVOAGENT_STORAGE_COPY__?.renew().catch(() => {});
 }
 
-/**
- * Emitted just before the page reloads. Listeners store what the user has open, so that he comes back to the same
- * place.
- */
+/** Emitted just before a reload. Listeners store what the user has open, so that he comes back to the same place. */
 export const pageReloads = new Signal();
 
 export async function reloadPage(): Promise<void> {

@@ -76,10 +76,7 @@ class DomesticTradeExperience implements EditionExperience {
   }
 }
 
-/**
- * The edition of this installation. Read it at each use instead of keeping a copy: it is replaced when the host's
- * configuration arrives.
- */
+/** The edition of this installation. Read it at each use: the host's configuration replaces it when it arrives. */
 export let productEdition: EditionExperience = new ForeignTradeExperience();
 
 export function initializeProductEdition(edition: string | undefined): EditionExperience {

@@ -12,9 +12,7 @@ export type AdvisorPhase =
   | { phase: "loading" }
   /** `isLocal`: the advisor was found by the invite code on this computer, not through an account. */
   | { phase: "contact"; contact: AdvisorContact; isLocal: boolean }
-  /**
-   * In both phases the dialog asks for a code: "bind" links the account to it, "guest-input" only looks the advisor up.
-   */
+  /** The dialog asks for a code: "bind" links the account to it, "guest-input" only looks the advisor up. */
   | { phase: "bind" | "guest-input"; error?: string }
   | { phase: "error"; message: string };
 

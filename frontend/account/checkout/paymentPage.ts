@@ -13,10 +13,7 @@ export function buildModelPaymentUrl(loginName: string, webCode: string, nonce: 
   );
 }
 
-/**
- * Lets the browser connect to the payment page's server ahead, so that the page loads faster. Returns a function that
- * removes these hints.
- */
+/** Connects to the payment page's server ahead, so that the page loads faster. The returned function ends that. */
 export function preconnectToPaymentPage(): () => void {
   const href = paymentOrigin();
   const relations = href ? ["dns-prefetch", "preconnect"] : [];

@@ -14,18 +14,12 @@ import { getLocalModelConfig } from "./localModelConfig.ts";
 import { bindTokenKey, readModelConfig } from "./modelConfigClient.ts";
 import { ModelUsageRequestError, modelUsageService } from "./modelUsageService.ts";
 
-/**
- * The longest that a new message waits for the account's balance. An answer that comes later is stored, and used for
- * the next message.
- */
+/** How long a new message waits for the account's balance. A later answer is stored, and used for the next message. */
 const BALANCE_WAIT_MS = 3000;
 
 const STALE: State = { status: "stale" };
 
-/**
- * Tells whose hosted models are loaded. It changes with every new sign-in token, and is empty while nobody is signed
- * in.
- */
+/** Tells whose hosted models are loaded. Each new sign-in token changes it. Empty while nobody is signed in. */
 export function identity(user: AuthUser | null = useAuthStore.getState().user): string {
   return user ? JSON.stringify([user.mainAccountCode, user.loginName, user.tokenValue]) : "";
 }
@@ -114,10 +108,7 @@ export class EnterpriseModelProvisioningService {
     return (await getLocalModelConfig()) !== undefined;
   }
 
-  /**
-   * Gives the key of `model.txt` to an account that has none. The key is used only once the service lists it as the
-   * account's.
-   */
+  /** Gives an account without a key that of `model.txt`. It is used only once the service lists it as the account's. */
   async bindLocal(): Promise<State> {
     const generation = this.#synchronizeIdentity();
     const { user } = useAuthStore.getState();

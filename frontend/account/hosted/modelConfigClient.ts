@@ -61,10 +61,7 @@ function classify({ Result, Data, MessageText }: AccountApiEnvelope): Enterprise
   return { status: "failed", message: message || configIncomplete };
 }
 
-/**
- * Gives the account a key that was installed with the program. Returns undefined on success, otherwise the reason in
- * the user's language.
- */
+/** Gives the account a key that was installed with the program. Returns the reason for the user if that fails. */
 export async function bindTokenKey(
   user: AuthUser,
   TokenKey: string,

@@ -59,10 +59,7 @@ export function hasTokenService(): boolean {
   return serviceAddress("token") !== undefined;
 }
 
-/**
- * Balance, calls and recharges of the hosted models. Every call is one request; the message of an error is meant for
- * the user.
- */
+/** Balance, calls and recharges of the hosted models. Each call is one request; its error's message is for the user. */
 export const modelUsageService = {
   async getSummary(token: string): Promise<EnterpriseUsageSummary> {
     const texts = getTexts(hostedUsageTexts);
@@ -143,10 +140,7 @@ async function askTokenService(path: string, token: string, failure: string) {
   return ask(address, { Authorization: `Bearer ${token}` }, failure);
 }
 
-/**
- * Sends a request. If it fails, the user sees `failure`: the messages of the network and the JSON parser mean nothing
- * to him.
- */
+/** If the request fails, the user sees `failure`: what the network or the JSON parser says means nothing to him. */
 async function ask(address: string, headers: Record<string, string>, failure: string) {
   const fail = (cause: unknown): never => {
     throw new Error(failure, { cause });

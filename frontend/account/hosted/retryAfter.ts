@@ -1,18 +1,13 @@
 const DEFAULT_WAIT_MS = 15_000;
 const SHORTEST_WAIT_MS = 1000;
 
-/**
- * How many milliseconds to wait after a Retry-After header of the token service. The header may ask for no wait at all.
- */
+/** The wait in milliseconds that a Retry-After header of the token service asks for. It may be 0. */
 export function parseRetryAfter(value: string | null, now = Date.now()): number {
   const seconds = secondsOf(value);
   return seconds >= 0 ? seconds * 1000 : untilDate(value, now);
 }
 
-/**
- * How many milliseconds to wait before the model configuration is asked for again. Unlike `parseRetryAfter` it always
- * returns some wait.
- */
+/** The wait in milliseconds before the model configuration is asked for again. It is never 0. */
 export function retryDelay(value: string | null, now = Date.now()): number {
   const seconds = secondsOf(value);
   return Number.isNaN(seconds) ? untilDate(value, now) : Math.max(SHORTEST_WAIT_MS, seconds * 1000);

@@ -16,10 +16,7 @@ import { UserAvatar } from "./UserAvatar.tsx";
 
 const loadProfileEditor = () => import("./ProfileEditModal.tsx");
 
-/**
- * The sidebar's button with the user's name, which opens the account's menu. While nobody is signed in, it opens the
- * sign-in.
- */
+/** The sidebar's button with the user's name, which opens the account's menu. When signed out, it opens the sign-in. */
 export default function UserMenuPopup() {
   const { t } = useI18n();
   const texts = useTexts(accountMenuTexts);

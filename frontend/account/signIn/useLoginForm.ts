@@ -100,10 +100,7 @@ export function useLoginForm() {
 
 export type LoginForm = ReturnType<typeof useLoginForm>;
 
-/**
- * Counts down to 0 in whole seconds. It reads the clock at each tick, because the browser slows the timers of a hidden
- * window down.
- */
+/** Counts whole seconds down to 0. It reads the clock, because the timers of a hidden window run late. */
 function useCountdown() {
   const [{ end, seconds }, setState] = useState({ end: 0, seconds: 0 });
   const isRunning = seconds > 0;

@@ -43,10 +43,7 @@ export function packUsage({ records, conversationTotals }: StoredUsage): string 
   return JSON.stringify({ version: VERSION, names: [...places.keys()], days, totals } satisfies Packed);
 }
 
-/**
- * Reads the stored usage records. Damaged ones, and those of another version, are dropped; the host's history brings
- * most of them back.
- */
+/** Drops damaged records and those of another version. The host's history brings most of them back. */
 export function unpackUsage(text: string | null): StoredUsage {
   try {
     const packed: Packed = JSON.parse(text ?? "{}");

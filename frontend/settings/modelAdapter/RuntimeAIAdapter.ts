@@ -44,10 +44,7 @@ export interface ChatOptions extends CallOptions {
 /** Milliseconds until an answer must have begun. */
 const CONNECTION_TIMEOUT_MS = 60_000;
 
-/**
- * An empty credential store. In the page, keys come from the provider records only; the tokens of sign-ins stay on the
- * host.
- */
+/** Empty: the page has keys only from the provider records, and the tokens of sign-ins stay on the host. */
 const noCredentials: CredentialStore = {
   read: async () => undefined,
   list: async () => [],
@@ -57,7 +54,7 @@ const noCredentials: CredentialStore = {
 
 let builtinModels: ModelRegistry | undefined;
 
-/** Calls the models of one provider directly from the page, without the agent. */
+/** Calls the models of one provider from the page, without the agent. */
 export class RuntimeAIAdapter {
   readonly #provider: Pick<ProviderConfig, "id" | "name" | "apiFormat">;
 

@@ -17,10 +17,7 @@ interface ChatTermination {
   finishReason: StopReason;
 }
 
-/**
- * Translates an event of the model's stream into the events that a caller of `chat` gets. Throws if it is an error
- * event.
- */
+/** Translates an event of the model's stream for the caller of `chat`. Throws the error of an error event. */
 export function chatEvents(event: StreamEvent): ChatEvent[] {
   switch (event.type) {
     case "text_delta":
@@ -47,10 +44,7 @@ export function chatEvents(event: StreamEvent): ChatEvent[] {
   }
 }
 
-/**
- * The Responses API stores a whole reasoning item as JSON in the thinking's signature. Signatures of other APIs are no
- * JSON, and give an empty list.
- */
+/** Only the Responses API's signatures are JSON: a whole reasoning item. All others give an empty list. */
 function reasoningItems(signature = ""): ResponsesReasoningItem[] {
   const item = jsonIn(signature);
   return isRecord(item) ? [item] : [];

@@ -56,10 +56,7 @@ function hiddenImagesNotice(count: number): string {
   return `[用户上传了${count}张图片，但当前模型不支持图片理解，也无法通过 read_file 等工具间接查看图片。请直接告知用户当前模型不支持图片识别，建议切换到支持视觉的模型。]`;
 }
 
-/**
- * Turns a chat's messages into the dialogue that is sent to a model, without what the model cannot take, such as
- * pictures.
- */
+/** The chat's messages as they are sent to a model, without what it cannot take, such as pictures. */
 export function normalizeMessages(
   messages: readonly ChatMessage[],
   options: { supportsVision?: boolean; dropEmptyTurns?: boolean },

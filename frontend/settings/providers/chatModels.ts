@@ -6,10 +6,7 @@ const pictureModels = [
   ...["seedream", "qwen-image", "wan2", "cogview"],
 ];
 
-/**
- * The smallest context window, in tokens, with which the agent works. Its instructions and tools alone fill most of a
- * smaller one.
- */
+/** The smallest context window, in tokens. The agent's instructions and tools alone fill most of a smaller one. */
 const LEAST_CONTEXT_WINDOW = 32_000;
 
 export function hasWord(modelId: string, words: readonly string[]): boolean {
@@ -21,9 +18,7 @@ export function makesOnlyPictures(modelId: string): boolean {
   return hasWord(modelId, pictureModels);
 }
 
-/**
- * The first model whose context window is large enough for the agent or, if there is none, the first one that can chat.
- */
+/** The first model with a context window large enough for the agent; if there is none, the first that can chat. */
 export function firstChatModel(models: readonly ProviderModel[]): ProviderModel | undefined {
   const talking = models.filter(({ id }) => !makesOnlyPictures(id));
   return talking.find(hasRoomForAgent) ?? talking[0];

@@ -42,9 +42,7 @@ export async function checkProviderHealth(provider: ProviderConfig): Promise<Hea
   }
 }
 
-/**
- * The fields of the provider's record that hold a test's result. Without a result, the provider counts as not tested.
- */
+/** A test's result as fields of the provider's record. Without a result the provider counts as not tested. */
 export function statusOf(
   result: HealthResult | null,
 ): Pick<ProviderConfig, "status" | "statusLatency" | "statusMessage"> {

@@ -17,19 +17,14 @@ import { PROVIDER_CONFIGS } from "./providerCatalog.ts";
 /** The ChatGPT subscription. Its tokens never reach the page: the host signs in, and lists the models. */
 const providerId = "openai-codex";
 
-/**
- * Emitted when the sign-in was ended by something other than the view that shows it, so that this view updates itself.
- */
+/** Emitted when something other than the view that shows the sign-in has ended it, so that the view updates. */
 export const signedOutElsewhere = new Signal();
 
 export async function isSignedIn(): Promise<boolean> {
   return (await ask<ProviderAuthStatus>("tavo_provider_auth_status")).authenticated;
 }
 
-/**
- * Opens the sign-in page in the user's browser and waits until he has finished. If that page asks for a code, `onCode`
- * gets it.
- */
+/** Opens the sign-in page in the user's browser and waits for its end. `onCode` gets the code to type there, if any. */
 export async function signIn(onCode: (code: SignInCode) => void): Promise<boolean> {
   const stopListening = realtimeClient.on<SignInProgress>(SIGN_IN_EVENT, ({ event }) => {
     if (event.type === "device_code") onCode(event);

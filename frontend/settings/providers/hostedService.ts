@@ -8,10 +8,7 @@ export interface EnterpriseModelConfig {
 }
 
 export type EnterpriseProvisioningState =
-  /**
-   * "stale": the question was about an account that is no longer signed in. Only the caller gets this state; it is
-   * never shown.
-   */
+  /** "stale": the account that was asked about is no longer signed in. Only the caller gets this; it is never shown. */
   | { status: "checking" | "authentication-required" | "stale" }
   /** "local": nobody is signed in, and the configuration is that of a `model.txt`. */
   | { status: "local" | "configured"; config: EnterpriseModelConfig }

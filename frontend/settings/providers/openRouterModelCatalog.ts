@@ -25,10 +25,7 @@ interface OpenRouterModelCatalog {
 
 let refreshing: Promise<void> | undefined;
 
-/**
- * OpenRouter's public list of models from many vendors. It tells what a model can do where our own catalogue does not
- * know it.
- */
+/** OpenRouter's public list of models. It tells what a model can do where our own catalogue does not know it. */
 export const useOpenRouterModelCatalogStore = create<OpenRouterModelCatalog>()(
   persist(
     (set) => ({

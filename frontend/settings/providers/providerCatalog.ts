@@ -17,10 +17,7 @@ function models(labels: Record<string, string>): CatalogProvider["models"] {
   return Object.entries(labels).map(([id, label]) => ({ id, label }));
 }
 
-/**
- * The providers that the program knows from the start. Translated names are getters, so that they follow the user's
- * language.
- */
+/** The providers that the program knows. Translated names are getters, so that they follow the user's language. */
 export const PROVIDER_CONFIGS = {
   volcengine: {
     get name() {

@@ -2,17 +2,14 @@ import { type ProviderConfig, providerSecretName } from "../../../shared/provide
 import { invoke } from "../../shell/api/invoke.ts";
 import type { KeySettings } from "../settingsState.ts";
 
-/**
- * Reads an entry of the host's encrypted secret store. All functions in this file reject when the host refuses or
- * cannot be reached.
- */
+/** Reads from the host's encrypted store. All functions here reject when the host refuses or can't be reached. */
 export function getSecret(key: string): Promise<string | null> {
   return invoke("secret_get", { key });
 }
 
 /**
- * Reads an entry like `getSecret`, but rejects when the entry exists and cannot be decrypted now, because the keyring
- * is locked. `getSecret` returns null for it, as if there were none.
+ * Reads an entry like `getSecret`, but rejects when the entry exists and cannot be decrypted now, for instance because
+ * the keyring is locked. `getSecret` returns null for it, as if there were none.
  */
 export async function readSecret(key: string): Promise<string | null> {
   // Asked before the entry is read. If it were asked afterwards, and the keyring was unlocked in between, an unreadable
@@ -51,17 +48,12 @@ export function listFailedSecrets(): Promise<string[]> {
   return invoke("secret_failed_keys");
 }
 
-/**
- * The paths of damaged files of the secret store, which the host has put aside at its start. It reports each file only
- * once.
- */
+/** Damaged files of the secret store, which the host has put aside at its start. It reports each only once. */
 export function takeDamagedFiles(): Promise<string[]> {
   return invoke("secret_damaged_files");
 }
 
-/**
- * Whether the provider has a stored key that could not be decrypted: the keyring was locked, or it is a different one.
- */
+/** Whether the provider's only key is one that could not be decrypted: the keyring was locked, or is another one. */
 export function hasUnreadableKey(
   { failedSecretKeys }: Pick<KeySettings, "failedSecretKeys">,
   { id, apiKey }: ProviderConfig,

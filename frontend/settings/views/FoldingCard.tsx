@@ -17,10 +17,7 @@ interface FoldingCardProps {
   isOpen: boolean;
   onPress: () => void;
   editorId: string;
-  /**
-   * Shown below the card's header, also while the card is closed. The parent adds the editor only when `isOpen` is
-   * true.
-   */
+  /** Shown below the header, also while the card is closed. The parent adds the editor only while `isOpen`. */
   children: ReactNode;
 }
 

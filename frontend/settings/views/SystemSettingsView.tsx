@@ -9,9 +9,7 @@ import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { useSettingsStore } from "../settingsStore.ts";
 import { leaveForms } from "./unsavedEdits.ts";
 
-/**
- * The settings, which cover the whole window. The view below stays mounted, and is unchanged when the settings close.
- */
+/** The settings cover the whole window. The view below stays mounted, and is unchanged when they close. */
 export function SystemSettingsView() {
   const { t } = useI18n();
   const isOpen = useSettingsStore((state) => state.systemSettingsOpen);

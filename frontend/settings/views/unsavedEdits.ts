@@ -4,10 +4,7 @@ import { getI18n } from "../../shell/i18n/language.ts";
 
 const forms = new Set<string>();
 
-/**
- * Registers a form with unsaved edits, which would be lost when the form is closed. `leaveForms` then asks before
- * closing it.
- */
+/** Registers a form whose unsaved edits would be lost when it closes, so that `leaveForms` asks first. */
 export function useUnsavedEdits(formId: string, hasEdits: boolean): void {
   useEffect(() => {
     if (!hasEdits) return;

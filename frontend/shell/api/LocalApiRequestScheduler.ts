@@ -13,7 +13,7 @@ export function requestPriority(path: string): Priority {
 
 /**
  * Limits how many of the page's requests to the host run at the same time. Requests of the same priority start in the
- * order in which they were made, and one place is always free for critical writes.
+ * order in which they were made, and one place is always free for critical ones.
  */
 export class LocalApiRequestScheduler {
   readonly #queues: Record<Priority, (() => Promise<void>)[]> = { critical: [], normal: [], background: [] };

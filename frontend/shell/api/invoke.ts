@@ -3,10 +3,7 @@ import { startFeishuConnection, stopFeishuConnection } from "../../../shared/api
 import { setPreventSleep } from "../../../shared/api/system.ts";
 import { fetchEnvelope, refusalOf } from "./localApi.ts";
 
-/**
- * Commands that have a route of their own. The general command endpoint must not get them: it would report success and
- * do nothing.
- */
+/** Commands with a route of their own. The general command endpoint would report success and do nothing. */
 const ROUTE_MAP = {
   set_prevent_sleep: setPreventSleep,
   start_feishu_ws: startFeishuConnection,

@@ -9,10 +9,7 @@ const REQUEST_TIMEOUT_MS = 30_000;
 /** The time limit of calls that wait for the user: he may leave a dialog open over lunch. */
 const USER_TIMEOUT_MS = 24 * 3_600_000;
 
-/**
- * The host has refused a call. Callers branch on `code`. "NOT_FOUND" on a known route means that this host does not
- * have the route.
- */
+/** The host has refused a call. Callers branch on `code`. "NOT_FOUND" on a known route: this host does not have it. */
 export class ApiError extends Error {
   override readonly name = "ApiError";
   readonly code: string;
@@ -42,10 +39,7 @@ export class ApiTimeoutError extends Error {
   }
 }
 
-/**
- * The address of the host's API, without a trailing slash. Ask for it at each use: the configuration that sets it may
- * arrive late.
- */
+/** The address of the host's API, without a trailing slash. Ask at each use: the configuration may arrive late. */
 export function getApiBase(): string {
   const built = import.meta.env.TAVOAGENT_BUILD_API_BASE?.trim();
   if (built) return built.replace(/\/+$/, "");
@@ -88,7 +82,7 @@ export function apiHeaders(): Record<string, string> {
 const scheduler = new LocalApiRequestScheduler();
 
 interface CallOptions {
-  /** A longer time limit, for calls that wait for a slow outside server. */
+  /** The time limit, if it isn't the default of 30 seconds or, for unqueued calls, a day. */
   timeoutMs?: number;
   /** For calls that wait for the user, who may take hours: they must not occupy a place in the queue. */
   unqueued?: boolean;
@@ -97,17 +91,11 @@ interface CallOptions {
    * connections to the others.
    */
   hostName?: string;
-  /**
-   * For unqueued calls while the page closes: the browser still finishes them (`keepalive`), if they have no more than
-   * 64 KiB.
-   */
+  /** For unqueued calls while the page closes: the browser still finishes those of up to 64 KiB (`keepalive`). */
   outlivesPage?: boolean;
 }
 
-/**
- * Makes one call when its turn comes. The scheduler keeps writes of conversations and files from waiting behind many
- * reads.
- */
+/** Makes one call when its turn comes, so that writes of conversations and files don't wait behind many reads. */
 function request<Answer>(
   method: string,
   path: string,
@@ -146,10 +134,7 @@ async function executeRequest<Answer>(
   }
 }
 
-/**
- * Turns the host's refusal into an error. Its message is in the user's language if it is one of the program's own
- * texts.
- */
+/** The host's refusal as an error. If the message is one of the program's own, it is in the user's language. */
 export function refusalOf({ code, message, details, key, values }: ApiRefusal): ApiError {
   const failure = key === undefined ? undefined : { code: key, message, ...(values && { values }) };
   const said = failure ? failureInWords(failure) : message;

@@ -39,9 +39,7 @@ export function isProxyTimeoutError(error: unknown): boolean {
   return !(error instanceof ProxyFetchError) && /request timed out/i.test(String(message ?? ""));
 }
 
-/**
- * A `fetch` for outside servers. The host makes the request, so the browser's rules about other origins don't apply.
- */
+/** A `fetch` for outside servers. The host makes the request, so the browser's cross-origin rules don't apply. */
 export function proxyFetch(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
   return fetchThrough(undefined, input, init);
 }
@@ -79,10 +77,7 @@ async function fetchThrough(
   return new Response(bodilessStatuses.has(status) ? null : body, { status, statusText, headers });
 }
 
-/**
- * Combines the two arguments of `fetch`: what `init` lacks is taken from the `Request` object, as the browser's own
- * `fetch` does.
- */
+/** Like the browser's own `fetch`, takes what `init` lacks from the `Request` object. */
 async function describeRequest(
   input: RequestInfo | URL,
   init: RequestInit,
@@ -116,10 +111,7 @@ function strictText(bytes: ArrayBuffer): string {
   return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
 }
 
-/**
- * Reads the time limit from the headers and removes it there: it is meant for the host, and must not go to the outside
- * server.
- */
+/** Takes the time limit out of the headers: it is meant for the host, and must not go to the outside server. */
 export function takeProxyTimeout(headers: Record<string, string>, fallback = DEFAULT_TIMEOUT_MS): number {
   const name = Object.keys(headers).find((header) => header.toLowerCase() === TAVO_PROXY_TIMEOUT_HEADER);
   if (name === undefined) return fallback;
@@ -138,9 +130,7 @@ export function withProxyTimeout(fetchImpl: typeof fetch, timeoutMs: number): ty
   };
 }
 
-/**
- * Returns the `fetch` with which this code reaches outside servers: in a page `proxyFetch`, elsewhere the normal one.
- */
+/** The `fetch` for outside servers: `proxyFetch` in a page, the platform's own elsewhere. */
 export async function getDesktopFetch(proxyTimeoutMs?: number): Promise<typeof fetch> {
   if (typeof window === "undefined") return fetch;
   return proxyTimeoutMs === undefined ? proxyFetch : withProxyTimeout(proxyFetch, proxyTimeoutMs);

@@ -23,10 +23,7 @@ async function canReachBackendHealth(timeoutMs = 3000): Promise<boolean> {
   }
 }
 
-/**
- * Checks whether the host answers. If it does not, a firewall may block it, so the system's firewall rules are
- * repaired.
- */
+/** Checks whether the host answers. If not, a firewall may block it, and the system's firewall rules are repaired. */
 export async function checkBackendHealthAndRepair(): Promise<void> {
   for (const wait of [1000, 1500]) {
     await delay(wait);

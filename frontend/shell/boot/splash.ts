@@ -19,10 +19,7 @@ function leave(): void {
   }, FADE_MS);
 }
 
-/**
- * Called when all start-up tasks are done. Removes the splash screen, but leaves it for a minimum time so that it
- * doesn't just flicker.
- */
+/** Called after the start-up tasks. Removes the splash screen, but never so early that it only flickers. */
 export function markAppReady(): void {
   const shown = performance.now() - (window.__TAVO_BOOT_STARTED_AT__ ?? performance.now());
   setTimeout(leave, Math.max(0, MIN_DISPLAY_MS - shown));

@@ -1,7 +1,4 @@
-/**
- * Shows a panel in full screen. If something else has already switched full screen on, the controller does not switch
- * it off.
- */
+/** Shows a panel in full screen, and does not end a full screen that something else has begun. */
 export class PanelFullscreenController {
   readonly #document: Document;
   readonly #onExit: () => void;
@@ -10,9 +7,7 @@ export class PanelFullscreenController {
   #entered = false;
   #pending: Promise<void> | undefined;
 
-  /**
-   * `onExit` is called when the user leaves full screen with the browser's or the system's own means, such as Escape.
-   */
+  /** `onExit` is called when the user leaves full screen by the browser's or the system's own means, such as Escape. */
   constructor(document: Document, onExit: () => void) {
     this.#document = document;
     this.#onExit = onExit;

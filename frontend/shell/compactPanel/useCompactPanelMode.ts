@@ -4,10 +4,7 @@ import { compactPanelModeTexts } from "../i18n/texts/compactPanelMode.ts";
 import { useToastStore } from "../toasts/toastStore.ts";
 import { PanelFullscreenController } from "./PanelFullscreenController.ts";
 
-/**
- * Whether the compact voice panel is shown. It exists only in full screen, so it closes when the user leaves full
- * screen.
- */
+/** Whether the compact voice panel is shown. It exists only in full screen, and closes when the user leaves that. */
 export function useCompactPanelMode(): { open: boolean; enter: () => void; close: () => void } {
   const [open, setOpen] = useState(false);
   const [controller] = useState(() => new PanelFullscreenController(document, () => setOpen(false)));

@@ -31,7 +31,7 @@ export class FrontendConfirmationService {
     });
   }
 
-  /** Answers the question with this id. If another one is shown by now, as after a double click, nothing happens. */
+  /** Answers the question with this id. Does nothing if it has been answered already. */
   resolve(id: number, confirmed: boolean): void {
     const [shown] = this.#queue;
     if (shown?.id !== id) return;

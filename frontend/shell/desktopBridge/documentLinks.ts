@@ -9,8 +9,8 @@ export function openDocumentLink(address: string): void {
 }
 
 /**
- * Makes the links of a shown document safe: web addresses open in the user's browser, and "#…" scrolls within the
- * document. Any other link is ignored, because it could run a script in our page, navigate away from it, or start a
+ * Makes the links of a shown document safe: web and mail addresses open outside of the program, and "#…" scrolls within
+ * the document. Any other link is ignored, because it could run a script in our page, navigate away from it, or start a
  * program.
  */
 export function guardLinks(document: HTMLElement | ShadowRoot | Document): void {

@@ -1,9 +1,6 @@
 import { composed } from "../../../shared/composed.ts";
 
-/**
- * A path split into its parts. The page does not know on which system the host runs, so Windows paths are recognised by
- * their form.
- */
+/** A path split into its parts. The page doesn't know the host's system, so the path's form has to tell it. */
 export interface ParsedPath {
   /** A drive, a network share or "/"; null for a relative path. */
   root: string | null;

@@ -1,7 +1,4 @@
-/**
- * The path of a dropped, pasted or picked file; empty if the file isn't on the disk, such as a picture dragged from a
- * web page.
- */
+/** The path of a dropped, pasted or picked file; empty if it isn't on the disk, like a picture from a web page. */
 export async function nativePathForFile(file: File): Promise<string> {
   try {
     return (await window.__TAVOAGENT_FILES__?.getPathForFile(file)) ?? "";

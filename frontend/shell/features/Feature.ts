@@ -24,10 +24,7 @@ export interface Feature {
    * last click's event handler, so it may switch to full screen.
    */
   onBrandClicks?: () => void;
-  /**
-   * Badges beside the program's name in the sidebar. While one with `data-brand-badge` is shown, the version number is
-   * hidden.
-   */
+  /** Badges beside the program's name in the sidebar. One with `data-brand-badge` hides the version number. */
   brandBadges?: ViewLoader[];
   /** A small mark before the title of a conversation that comes from a chat platform. */
   platformBadge?: ViewLoader<{ platform: string }>;
@@ -76,10 +73,7 @@ export interface SidePanel {
   load: ViewLoader;
 }
 
-/**
- * Called with the target of each link in a Markdown text. If this feature opens such links itself, it returns the
- * function that does.
- */
+/** Called with the target of each link in a Markdown text. Returns what opens it, if it is one of this feature's. */
 export type LinkOpener = (target: string) => (() => void) | undefined;
 
 /**
@@ -125,10 +119,7 @@ export interface NoticeCardProps {
 export interface FenceView {
   /** The word after the opening fence, compared exactly. */
   language: string;
-  /**
-   * Whether the view can draw a block that is still being written. Otherwise the block is shown as code until the text
-   * is complete.
-   */
+  /** Whether the view can draw a block before the text is complete. Otherwise the block is shown as code until then. */
   supportsStreamingPreview?: boolean;
   load: ViewLoader<FenceProps>;
 }

@@ -8,9 +8,7 @@ import type { ViewLoader } from "./Feature.ts";
 
 const log = createLogger("FeatureView");
 
-/**
- * The components that have been loaded, by their loader. They are drawn at once the next time, without a loading state.
- */
+/** The loaded components, by their loader. The next time they are drawn at once, without a loading state. */
 const readViews = new WeakMap<object, unknown>();
 
 export async function readView<Props extends object>(load: ViewLoader<Props>): Promise<void> {

@@ -1,9 +1,7 @@
 import { FeatureView } from "./FeatureView.tsx";
 import { contributionsTo } from "./places.ts";
 
-/**
- * Draws all views that the features have added to one place of the window. It is for places whose views take no props.
- */
+/** Draws all views that the features have added to one place. It is for places whose views take no props. */
 export function Place({
   name,
 }: {

@@ -61,9 +61,7 @@ export function setLanguage(setting: LanguageSetting): void {
   changed.emit();
 }
 
-/**
- * Sets the stored language when a page starts. Unlike `setLanguage` it tells no listeners, since nothing is drawn yet.
- */
+/** Sets the stored language when a page starts. No listener is told, since nothing has been drawn yet. */
 export function initLanguage(setting: LanguageSetting): void {
   currentLanguageSetting = setting;
 }
@@ -74,10 +72,7 @@ export function useI18n(): { t: TextTable; format: typeof format; locale: Locale
   return { t: getI18n(), format, locale: getLocale() };
 }
 
-/**
- * The texts of one feature in both languages. They are not part of the large tables, so the start does not have to load
- * them.
- */
+/** The texts of one feature in both languages. They are not in the large tables, which the start has to load. */
 export type FeatureTexts<Table> = Record<Locale, Translated<Table>>;
 
 export function defineTexts<Table>(chinese: Table, english: NoInfer<Translated<Table>>): FeatureTexts<Table> {

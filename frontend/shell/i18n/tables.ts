@@ -27,10 +27,7 @@ import { toolboxEnUS, toolboxZhCN } from "./texts/toolbox.ts";
 import { topBarEnUS, topBarZhCN } from "./texts/topBar.ts";
 import { workbenchPanelEnUS, workbenchPanelZhCN } from "./texts/workbenchPanel.ts";
 
-/**
- * The texts that the start needs, by namespace. Each part comes from a file in `texts/`, which is named after the code
- * that uses it.
- */
+/** The texts that the start needs. Each part is a file in `texts/`, named after the code that uses it. */
 export const zhCN = {
   appShell: appShellZhCN,
   auth: authZhCN,

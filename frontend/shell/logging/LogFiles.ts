@@ -14,10 +14,7 @@ export interface LogFileBackend {
   remove(path: string): Promise<void>;
 }
 
-/**
- * Writes one log file a day. Lines that cannot be written are dropped without an error, since reporting it would write
- * to the log again.
- */
+/** Writes one log file a day. Lines that cannot be written are dropped: reporting it would only log more. */
 export class LogFiles {
   readonly #backend: LogFileBackend;
   #lines: string[] = [];

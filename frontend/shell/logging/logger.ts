@@ -14,10 +14,7 @@ interface LogEntry {
 const MAX_ENTRIES = 500;
 const DISK_LOG_LEVELS = new Set<Level>(["warn", "error"]);
 
-/**
- * The last 500 log entries of all levels; the newest replaces the oldest. In the browser's developer tools they are in
- * `__tavoLog`.
- */
+/** The last 500 entries of all levels, as a ring. In the browser's developer tools they are in `__tavoLog`. */
 const entries: LogEntry[] = [];
 Object.assign(globalThis, { __tavoLog: entries });
 let next = 0;

@@ -154,7 +154,7 @@ export class NoticePipeline {
     this.#tell("audit", "notice_audit_insert", { entry }, "insert");
   }
 
-  /** Reports to the host without waiting for it. If that fails, the notice is shown all the same. */
+  /** Reports to the host without waiting for it. A failure is only logged, and keeps no notice from being shown. */
   #tell(area: "audit" | "inbox", command: CommandName, args: Record<string, unknown>, what: string): void {
     this.#command(command, args).catch((error) => {
       for (const subject of [command, what]) console.warn(`[notice:${area}] ${subject} failed:`, error);

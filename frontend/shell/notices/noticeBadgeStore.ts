@@ -1,10 +1,7 @@
 import { create } from "zustand";
 
 interface NoticeBadgeState {
-  /**
-   * For each conversation, how many notices have come while the user was elsewhere. Conversations without any have no
-   * entry.
-   */
+  /** How many notices each conversation got while the user was elsewhere. Without any it has no entry. */
   counts: Record<string, number>;
   increment(conversationId: string): void;
   clear(conversationId: string): void;

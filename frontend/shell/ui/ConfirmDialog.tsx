@@ -18,8 +18,8 @@ interface ConfirmDialogProps {
   onCancel: () => void;
   variant?: "normal" | "danger";
   /**
-   * Cancel has the focus at first. For questions that a previewed page can trigger: a key that the user is just
-   * pressing must not confirm them.
+   * Whether Cancel has the focus at first, as by default for "danger". Questions that a previewed page can trigger need
+   * it too: a key that the user is just pressing must not confirm them.
    */
   startsOnCancel?: boolean;
   /** A third button, which does not confirm. */
@@ -65,7 +65,8 @@ export function ConfirmDialog({
           aria-labelledby={TITLE_ID}
           className="dialog-panel w-95 max-w-[calc(100vw-2rem)] rounded-dialog border border-border bg-card p-5 shadow-dialog outline-none"
           onOpenAutoFocus={(event) => {
-            // Without `startsOnCancel`, the confirming button gets the focus instead of Cancel.
+            // Radix focuses Cancel by itself. Only questions with `startsOnCancel` leave it so; the others start on the
+            // expected answer.
             if (startsOnCancel) return;
             event.preventDefault();
             confirmButton.current?.focus();

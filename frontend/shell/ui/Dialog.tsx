@@ -8,9 +8,7 @@ import { useFocusReturn } from "./useFocusReturn.ts";
 
 interface DialogProps {
   open: boolean;
-  /**
-   * Called after Escape, a press outside the dialog, or a click on its close button. The parent has to change `open`.
-   */
+  /** Called for Escape, a press outside and the close button. The parent has to change `open`. */
   onClose: () => void;
   /** Called for Escape in place of `onClose`, for dialogs in which Escape only goes back a step. */
   onEscape?: () => void;
@@ -61,17 +59,14 @@ export function Dialog({
 
 interface DialogFrameProps
   extends Pick<DialogProps, "open" | "onClose" | "onEscape" | "children" | "className"> {
-  /** Whether the children contain a Radix `Dialog.Description`. Without one, Radix must not refer to it. */
+  /** Whether the children contain a Radix `Dialog.Description`, to which `aria-describedby` then refers. */
   isDescribed?: boolean;
   /** A press outside does not close the dialog. For forms, whose input a stray click would lose. */
   staysOnOutsidePress?: boolean;
   scrimClassName?: string;
 }
 
-/**
- * An empty dialog over the dimmed page, for content with its own layout. The children must contain a Radix
- * `Dialog.Title`.
- */
+/** An empty dialog, for content with its own layout. The children must contain a Radix `Dialog.Title`. */
 export function DialogFrame({
   open,
   onClose,

@@ -7,10 +7,7 @@ interface NativeSelectProps extends Omit<ComponentProps<"select">, "onChange"> {
   onChange: (value: string) => void;
 }
 
-/**
- * The browser's own `<select>`. It is light enough for every row of a table, and its menu is not cut off by a container
- * that scrolls.
- */
+/** The browser's own `<select>`: light enough for every row of a table, and no container cuts its menu off. */
 export function NativeSelect({ options, onChange, className, ...properties }: NativeSelectProps) {
   return (
     <span

@@ -17,9 +17,7 @@ globalThis.document?.addEventListener("focusout", ({ target }) => {
  */
 let origins: Element[] = [];
 
-/**
- * Call it when a layer opens. It returns a function that gives the focus back, unless another element has it by then.
- */
+/** Call it when a layer opens. The returned function gives the focus back, unless another element has it by then. */
 export function rememberFocus(): () => void {
   const latest = [document.activeElement, lastLeft].flatMap((element) => {
     if (!element || element === document.body) return [];

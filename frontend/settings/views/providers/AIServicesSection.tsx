@@ -59,8 +59,7 @@ export default function AIServicesSection() {
           action={addButton("default")}
         />
       )}
-      {/* The new `key` mounts the card again when the catalogue of models has been updated. The card then finds out
-         again which models can make pictures. */}
+      {/* A new `key` mounts the card again: an updated catalogue may know other models that make pictures. */}
       <ImageGenerationModelCard key={catalogUpdatedAt} />
       {providers.some(({ apiKey }) => apiKey.trim()) && <ClearKeys />}
       <AddProviderModal open={isAdding} onClose={() => setAdding(false)} />
@@ -68,10 +67,7 @@ export default function AIServicesSection() {
   );
 }
 
-/**
- * Reads the keys of all providers, which this page shows. After a start only the key of the provider in use is in
- * memory.
- */
+/** This page shows the keys of all providers. After a start only that of the provider in use is in memory. */
 function loadAllKeys(): void {
   const { providers, hydrateProviderSecret } = useSettingsStore.getState();
   for (const { id } of providers) void hydrateProviderSecret(id);

@@ -15,10 +15,7 @@ interface ModelChoiceProps {
   canFetch: boolean;
 }
 
-/**
- * Lets the user choose the models of a new provider: from the provider's own list, from our catalogue, or by typing in
- * an id.
- */
+/** The choice of a new provider's models: from the provider's own list, from our catalogue, or typed in. */
 export function ModelChoice({ id, option, controls, canFetch }: ModelChoiceProps) {
   const { t, format } = useI18n();
   const texts = t.settings.addProvider;

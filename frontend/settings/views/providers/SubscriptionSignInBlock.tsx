@@ -12,10 +12,7 @@ interface SubscriptionSignInBlockProps {
   onSignedIn?: () => void;
 }
 
-/**
- * The sign-in to a ChatGPT subscription. It is shown in place of the fields for address and key that other providers
- * have.
- */
+/** The sign-in to a ChatGPT subscription, in place of the fields for address and key that other providers have. */
 export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSignInBlockProps) {
   const { t } = useI18n();
   const texts = t.settingsExtras.aiServices;

@@ -38,10 +38,7 @@ const emptyDraft: ProviderDraft = {
 export function useProviderDraft() {
   const [option, setOption] = useState<ProviderOption | null>(null);
   const [draft, setDraft] = useState(emptyDraft);
-  /**
-   * Increased whenever the user changes something that makes pending answers useless, such as the address.
-   * `changeLater` then drops them.
-   */
+  /** Increased when a change, such as another address, makes pending answers useless: `changeLater` drops them. */
   const question = useRef(0);
 
   const change = (patch: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...patch }));
@@ -65,10 +62,7 @@ export function useProviderDraft() {
     }));
   };
 
-  /**
-   * Changes the key. For a known provider, entering a key also selects its usual models, unless the user has already
-   * chosen some.
-   */
+  /** Entering the key of a known provider also selects its usual models, unless the user has chosen some already. */
   const changeKey = (apiKey: string) => {
     changeConnection({ apiKey });
     if (option?.catalog && !draft.apiKey && draft.selectedModels.length === 0)

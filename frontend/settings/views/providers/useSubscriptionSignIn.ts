@@ -54,10 +54,7 @@ export function useSubscriptionSignIn(isNeeded: boolean) {
     error,
     /** The code that the user has to type on the vendor's page; null if there is none. */
     code,
-    /**
-     * Can be called again while a sign-in is pending: if the user has closed the browser page, the first call never
-     * gets an answer.
-     */
+    /** Can be called again while a sign-in is pending: if the user has closed the browser page, it never answers. */
     signIn: () => change(() => signIn(setCode)),
     signOut: () => change(signOut),
   };

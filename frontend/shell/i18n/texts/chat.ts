@@ -8,10 +8,7 @@ export const chatZhCN = {
   overviewRulerLabel: "对话概览",
   overviewRulerPromptLabel: "提问",
   overviewRulerResponseLabel: "回答",
-  /**
-   * The state in which a run was interrupted. This and the next text fill the placeholder `{status}` of
-   * `recoveryInterrupted`.
-   */
+  /** How a run was interrupted. This or the next text fills the placeholder `{status}` of `recoveryInterrupted`. */
   interruptedWhileTool: "执行工具时中断",
   interruptedWhileWaiting: "等待回复时中断",
   messageNotSaved: "有一条消息无法保存",

@@ -1,8 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/**
- * Messages about MCP servers that may also appear while the toolbox is closed. The toolbox's own texts are in `mcp.ts`.
- */
+/** Messages about MCP servers that may appear while the toolbox is closed. The toolbox's own are in `mcp.ts`. */
 export const mcpStoreTexts = defineTexts(
   {
     serverNotFound: "找不到这个服务器",

@@ -5,9 +5,7 @@ export interface TemplateTexts {
   description: string;
   /** How to prepare the server. A web address in it becomes a link, which ends at the next space. */
   setupHint?: string;
-  /**
-   * Labels for the server's arguments, by the argument's position; `options` are keyed by the option's original label.
-   */
+  /** Labels for the server's arguments, by their position. `options` has the original labels as its keys. */
   args?: Record<number, { label: string; options?: Record<string, string> }>;
   envVars?: Record<string, string>;
 }

@@ -11,7 +11,8 @@ import { getI18n } from "../shell/i18n/language.ts";
 import { noticePipeline } from "../shell/notices/NoticePipeline.ts";
 
 /**
- * Notifies a user who is working in another window of finished turns and of questions. A click opens the conversation.
+ * Notifies the user of finished turns while the window is minimised, and of questions while it does not have the focus.
+ * A click opens the conversation.
  */
 export function announceRuns(): Stop {
   const stops = [

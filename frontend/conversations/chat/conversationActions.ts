@@ -31,7 +31,7 @@ export interface NewConversationOptions
     >
   > {
   executionMode?: ConversationExecutionMode;
-  /** A side chat of the workbench. It is deleted at the next start. */
+  /** A side chat of the workbench. It is deleted when its tab is closed, and at the next start at the latest. */
   aux?: boolean;
   /** Leaves the active conversation and the current workspace as they are. */
   skipActivate?: boolean;

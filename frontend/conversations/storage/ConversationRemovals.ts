@@ -5,7 +5,9 @@ const STORAGE_KEY = "tavo-conversation-removals";
 
 export interface ConversationRemoval {
   conversationId: string;
-  /** The conversation's folder. If it is a scratch folder that nobody needs any more, the host deletes it too. */
+  /**
+   * The conversation's folder. If it is an empty scratch folder that nobody needs any more, the host deletes it too.
+   */
   workspacePath: string | null;
 }
 

@@ -36,8 +36,8 @@ export interface SpreadsheetOptions extends SettingsOptions {
 /**
  * The grid's interface for the page that embeds it: sheets go in, sheets and events come out. It opens no link, saves
  * nothing and has no find panel; it only fires an event when the user asks for one of these. Under an element of the
- * class "tavo-spreadsheet" it takes the application's colours. A call that it cannot carry out, such as one with an
- * index outside the list of sheets, does nothing and throws no error.
+ * class "tavo-spreadsheet" it takes the application's colours. A call with an index outside the list of sheets does
+ * nothing.
  */
 export class Spreadsheet {
   readonly #options: SettingsOptions;
@@ -46,7 +46,7 @@ export class Spreadsheet {
   readonly #sheet: Sheet;
   readonly #tabBar: SheetTabBar | undefined;
   #datas: SheetModel[] = [];
-  /** The number in the name of the next sheet that comes without one: "sheet1", "sheet2". */
+  /** The number of the next sheet. A sheet that comes without a name is called by it: "sheet1", "sheet2". */
   #sheetIndex = 1;
   #sheetChangeListeners: ((index: number) => void)[] = [];
 
@@ -86,10 +86,7 @@ export class Spreadsheet {
     return this.#sheet.surface.data;
   }
 
-  /**
-   * Replaces all sheets; an empty list leaves one empty sheet. The grid goes on using the given records, and never
-   * changes them.
-   */
+  /** Replaces all sheets; an empty list leaves one empty sheet. The records stay in use, and are never changed. */
   loadData(data: GridSheetData | readonly GridSheetData[]): this {
     this.#sheet.finishEdit();
     const sheets = [data].flat().map((record) => this.#makeSheet(record.name).setData(record));
@@ -240,7 +237,7 @@ export class Spreadsheet {
     return findFirstMatch(this.#sheetsAsShown(), text, options, this.getActiveSheetIndex());
   }
 
-  /** Like `findFirst`, but begins at the match `from` and can also search backwards. */
+  /** Finds the next match after `from` or, with `backward`, the one before it. Hidden rows are passed over, too. */
   findNext(text: string, from: Match, options?: SearchOptions, backward = false): Match | undefined {
     const active = this.getActiveSheetIndex();
     return findNextMatch(this.#sheetsAsShown(), text, from, options, active, backward);
@@ -375,10 +372,7 @@ export class Spreadsheet {
     this.#sheetsChanged();
   }
 
-  /**
-   * Runs a replacement on the sheets' records and takes the changed texts back into the sheets. This makes no undo
-   * step.
-   */
+  /** Runs a replacement on the records and takes the changed texts back into the sheets. This makes no undo step. */
   #replace(run: (sheets: GridSheetData[]) => Match[]): number {
     this.#sheet.finishEdit();
     const sheets = this.getData();

@@ -7,10 +7,7 @@ import type { PasteKind } from "./model/paste.ts";
 import type { CellPlace } from "./model/SheetModel.ts";
 import type { CellStyle, Hyperlink, ImageAnchor } from "./sheetRecord.ts";
 
-/**
- * Everything that a user can ask of a sheet. The toolbar, the menus and the keys never change the model themselves:
- * they report one of these actions.
- */
+/** What a user can ask of a sheet. The toolbar, menus and dialogs never change the model: they report an action. */
 export type GridAction =
   // Passed on as events to the page that embeds the grid
   | { type: "save" | "save-as" | "edit-externally" | "find" }

@@ -3,7 +3,7 @@ import type { Cell, GridSheetData, Hyperlink, RowTable } from "./sheetRecord.ts"
 
 /** The events that the grid fires for the page that embeds it, with their arguments. */
 export interface GridEvents {
-  /** Carries the record when one sheet has changed, and nothing when the list of sheets has. */
+  /** Carries the record if one sheet has changed, but not after a replacement or a change of the list of sheets. */
   change: [record?: GridSheetData];
   /** An index is -1 when a whole row or column is selected by its header. */
   "cell-selected": [cell: Cell | undefined, ri: number, ci: number];

@@ -64,10 +64,7 @@ export function getFontSizePxByPt(points: number): number {
   return Math.round((points * 40) / 3) / 10;
 }
 
-/**
- * The font as the CSS property `font` and the canvas take it. If the computer lacks the family, the browser uses a
- * plain one.
- */
+/** The font for the CSS property `font` and for the canvas. A computer that lacks the family uses a plain one. */
 export function fontCss({ name, size, bold, italic }: Font, scale = 1): string {
   const family = name.replace(/["\\]/g, "\\$&").replace(/[\n\r\f]/g, " ");
   const pixels = getFontSizePxByPt(size) * scale;

@@ -23,10 +23,7 @@ export interface ExtraTool<Model> {
 
 export interface GridSettings {
   mode: "edit" | "read";
-  /**
-   * The size of the whole grid with its bars. The functions are called again whenever the grid is laid out, so the size
-   * may change.
-   */
+  /** The size of the whole grid with its bars. The functions are called again whenever the grid is laid out. */
   view: { width(): number; height(): number };
   showGrid: boolean;
   showToolbar: boolean;
@@ -34,10 +31,7 @@ export interface GridSettings {
   showTabBar: boolean;
   showEditExternally: boolean;
   showFormulas: boolean;
-  /**
-   * Whether a press on a cell focuses the selection's hidden text field. Input methods, for Chinese say, work only in a
-   * text field.
-   */
+  /** Whether a press on a cell focuses the hidden text field, which input methods need, such as those for Chinese. */
   autoFocus: boolean;
   row: { len: number; height: number };
   col: { len: number; width: number; indexWidth: number; minWidth: number };

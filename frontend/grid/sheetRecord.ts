@@ -58,10 +58,7 @@ export interface Cell {
   text?: string;
   /** An index into the sheet's styles. */
   style?: number;
-  /**
-   * On the first cell of a merged area: how many more rows and columns the area has. The grid derives this from
-   * `merges`.
-   */
+  /** On the first cell of a merged area: its number of further rows and columns. The grid derives it from `merges`. */
   merge?: readonly [rows: number, columns: number];
   editable?: boolean;
   printable?: boolean;
@@ -139,10 +136,7 @@ export interface Validator {
   /** Whether an empty cell fails. */
   required: boolean;
   operator?: ValidationOperator;
-  /**
-   * The items of a list, with commas between them; or the bound to compare with; or, for "be" and "nbe", the lower and
-   * the upper bound.
-   */
+  /** The items of a list, with commas between them; one bound; or, for "be" and "nbe", the lower and the upper one. */
   value: string | readonly string[];
 }
 

@@ -1,7 +1,4 @@
 import { createContext } from "react";
 
-/**
- * Whether strangers see the screen. What the agent thinks and why something failed is then hidden, since it concerns
- * only the user.
- */
+/** Whether strangers see the screen. They are not shown what the agent thinks, or why something has failed. */
 export const ForVisitors = createContext(false);

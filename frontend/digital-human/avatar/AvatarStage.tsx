@@ -11,10 +11,7 @@ const log = createLogger("AvatarStage");
 interface AvatarStageProps {
   avatar: MarlunInstance | undefined;
   size: StageSize;
-  /**
-   * Laid over the avatar, in the stage's own pixels. Elements that react to the pointer need the class
-   * `pointer-events-auto`.
-   */
+  /** Laid over the avatar, in the stage's own pixels. What takes the pointer needs the class `pointer-events-auto`. */
   children?: ReactNode;
 }
 

@@ -24,9 +24,7 @@ let consumers = 0;
 let loading: Promise<void> | undefined;
 let styles: HTMLStyleElement[] = [];
 
-/**
- * Loads the avatar kit. Its scripts stay until the page is closed; its styles stay only while somebody holds a lease.
- */
+/** Loads the avatar kit. Its scripts stay until the page is closed, its styles only while somebody holds a lease. */
 export async function acquireMarlunSdk(): Promise<KitLease> {
   consumers++;
   let isHeld = true;

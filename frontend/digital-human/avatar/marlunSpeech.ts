@@ -9,10 +9,7 @@ import type { ListeningHandlers, MarlunSpeech, SpokenTime } from "../kit/contrac
 import { useMicrophone } from "./microphone.ts";
 
 const RECOGNITION_LIMIT_MS = 45_000;
-/**
- * How often the recognition of an utterance is tried. The avatar is shown at trade fairs, where the network often fails
- * once.
- */
+/** Attempts to recognise an utterance. At trade fairs, where the avatar is shown, the network often fails once. */
 const ATTEMPTS = 2;
 
 /** What the avatar needs to speak and to hear. Undefined if there is no speech service, or no key for it. */
@@ -21,10 +18,7 @@ export async function createMarlunSpeech(): Promise<MarlunSpeech | undefined> {
   return key ? { synthesize: synthesizeSpeech, listen } : undefined;
 }
 
-/**
- * Goes on listening while an utterance is being recognised. Otherwise a "stop" right after a long sentence would be
- * lost.
- */
+/** Goes on listening while an utterance is recognised. Otherwise a "stop" after a long sentence would be lost. */
 function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: ListeningHandlers): () => void {
   const ending = new AbortController();
   let recognition = Promise.resolve();
@@ -86,9 +80,7 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
   };
 }
 
-/**
- * The message for an utterance that could not be recognised. It tells the speaker whether it can help to say it again.
- */
+/** The message for an utterance that could not be recognised. It tells whether it can help to say it again. */
 function problemOf(error: unknown): string {
   const { keyRefused, notRecognized } = getTexts(digitalHumanTexts);
   return error instanceof SpeechGatewayError && error.status === 401 ? keyRefused : notRecognized;

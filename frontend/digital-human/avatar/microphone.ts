@@ -6,8 +6,5 @@ interface MicrophoneState {
   isPaused: boolean;
 }
 
-/**
- * The state of the avatar's microphone. The avatar listens as soon as the microphone is open, and nobody else opens or
- * closes it.
- */
+/** The avatar's microphone. Only the avatar opens and closes it, and listens as soon as it is open. */
 export const useMicrophone = create<MicrophoneState>(() => ({ phase: "closed", isPaused: false }));

@@ -2,10 +2,7 @@ import { useEffect, useState } from "react";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { MarlunInstance } from "./MarlunInstance.ts";
 
-/**
- * Makes the avatar of a screen when the screen is first rendered, and destroys it at the end. `AvatarStage` connects
- * and draws it.
- */
+/** Makes the avatar of a screen, and destroys it when the screen goes. `AvatarStage` connects and draws it. */
 export function useAvatar(
   productId: DigitalHumanProduct["id"],
   config: DigitalHumanConfig,

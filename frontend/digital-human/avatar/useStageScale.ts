@@ -5,10 +5,7 @@ export interface StageSize {
   height: number;
 }
 
-/**
- * The factor by which a stage of this size must be scaled to fit into the element. It follows every change of the
- * element's size.
- */
+/** The factor that fits a stage of this size into the element. It follows every change of the element's size. */
 export function useStageScale(parent: RefObject<HTMLElement | null>, { width, height }: StageSize): number {
   const [scale, setScale] = useState(0);
   useLayoutEffect(() => {

@@ -58,9 +58,7 @@ type BroadcastLineKind =
 
 export interface BroadcastOptions {
   speaker: Speaker;
-  /**
-   * Only runs of this conversation are reported. The function may return another conversation, or none, at any time.
-   */
+  /** Only runs of this conversation are reported. It may be another conversation, or none, at any time. */
   conversation: () => ChatConversation | undefined;
   /** Texts that replace the default ones from `marlunTexts`. */
   texts?: (language: Locale) => Partial<BroadcastTexts>;
@@ -76,10 +74,7 @@ export interface BroadcastOptions {
    * then; if the answer takes long, one line says so.
    */
   spokenParts?: (answer: string) => string[];
-  /**
-   * Writes the line on what is new in a run, in place of `summarizeProgress`. An empty text means that there is nothing
-   * to say.
-   */
+  /** Writes the line on what is new in a run, in place of `summarizeProgress`. Empty if there is nothing to say. */
   writeProgress?: typeof summarizeProgress;
   /** Drops all waiting lines when a run ends, so that only the closing lines are heard. */
   dropsWaitingAtEnd?: boolean;
@@ -243,9 +238,7 @@ export class TaskBroadcast {
     });
   }
 
-  /**
-   * Called at every change of the chat store, which is many times a second while an answer streams. So it must be fast.
-   */
+  /** Called at every change of the chat store, many times a second while an answer streams. So it must be fast. */
   #follow(): void {
     const conversation = this.#options.conversation();
     if (!conversation || conversation === this.#seen) return;

@@ -1,7 +1,4 @@
-/**
- * Returns one of several texts after the other, and begins again after the last, so that the avatar does not always say
- * the same.
- */
+/** Returns one text after the other, and begins again after the last, so that the avatar varies what it says. */
 export class TurnTaker {
   #next = 0;
 

@@ -17,15 +17,10 @@ interface CloudProducts {
 
 const nothing: CloudProducts = { account: undefined, products: [], isLoading: false };
 
-/**
- * What the service for digital humans says about the user's account. Empty if the account does not have this service.
- */
+/** What the service for digital humans says about the user's account. Empty if the account has no such service. */
 export const useCloudProducts = create<CloudProducts>(() => nothing);
 
-/**
- * Asks the service again. If it cannot be reached, the account counts as not having it, because all products also work
- * without it.
- */
+/** Asks the service again. A failure counts as having no such service, because all products also work without it. */
 export async function loadCloudProducts(): Promise<void> {
   const { user } = useAuthStore.getState();
   if (!user || !hasAccountService()) return useCloudProducts.setState(nothing);

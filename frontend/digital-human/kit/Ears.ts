@@ -17,13 +17,11 @@ export class Ears {
   #stop: (() => void) | undefined;
   /** Whether the page has been told that somebody is speaking. */
   #isAnnounced = false;
-  /**
-   * How many utterances are being spoken or recognised. The next one often begins before the last has been recognised.
-   */
+  /** How many utterances are being spoken or recognised: the next one often begins before the last is recognised. */
   #underWay = 0;
   /** False while the microphone is still being opened. What is said until then is lost. */
   areReady = false;
-  /** A message for the user: why the avatar has stopped listening, or why the last utterance was lost. */
+  /** A message for the user: why the avatar hears nobody, or why the last utterance was lost. */
   problem = "";
 
   constructor(options: EarsOptions) {

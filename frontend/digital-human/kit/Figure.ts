@@ -11,10 +11,7 @@ const mouths = [
   ["narrow", 0.04],
 ] as const;
 
-/**
- * The drawing of the avatar. It changes in single steps, because a drawing that moves all the time would slow down the
- * rest of the screen.
- */
+/** The avatar's drawing. It changes in steps, because constant movement would slow down the rest of the screen. */
 export class Figure {
   readonly element = document.createElement("div");
   readonly #blinking = setInterval(() => this.#blink(), BLINK_EVERY_MS);

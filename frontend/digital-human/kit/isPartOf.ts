@@ -1,10 +1,7 @@
 /** The share of a text's pairs of neighbouring characters that must also be in the other text. */
 const MOSTLY = 0.7;
 
-/**
- * Whether most of a text is also contained in another one. Some words may differ, because speech recognition makes
- * mistakes.
- */
+/** Whether most of a text is contained in another one. Speech recognition may have mistaken single words. */
 export function isPartOf(text: string, said: string): boolean {
   const heard = charactersOf(text);
   const whole = charactersOf(said);

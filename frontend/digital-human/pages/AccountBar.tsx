@@ -6,10 +6,7 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { useCloudProducts } from "../cloud/cloudProducts.ts";
 
-/**
- * Shows the state of the account's service for digital humans. If the account does not have this service nothing is
- * shown, not even the children.
- */
+/** Shows the state of the account's service for digital humans; without such a service, nothing at all. */
 export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
   const texts = useTexts(marlunTexts).account;
   const account = useCloudProducts((state) => state.account);

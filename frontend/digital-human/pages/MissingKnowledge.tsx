@@ -4,10 +4,7 @@ import { isEnabled, listAllKbs } from "../../cloud-knowledge/client/listAllKbs.t
 import { useTexts } from "../../shell/i18n/language.ts";
 import { questionScreenTexts } from "../../shell/i18n/texts/questionScreen.ts";
 
-/**
- * Warns the user if no knowledge base is switched on: the avatar may then tell visitors things that nobody has
- * promised.
- */
+/** Warns if no knowledge base is switched on: the avatar may then tell visitors things that nobody has promised. */
 export function MissingKnowledge() {
   const { noKnowledge } = useTexts(questionScreenTexts);
   const user = useAuthStore((state) => state.user);

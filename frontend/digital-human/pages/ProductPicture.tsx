@@ -2,10 +2,7 @@ import { classNames } from "../../shell/classNames.ts";
 import figure from "../kit/figure.svg";
 import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 
-/**
- * Where the avatar and the panels are in the picture. The numbers of a panel are its left, top, width and height in per
- * cent.
- */
+/** Where the avatar and the panels are in the picture. For a panel: left, top, width and height in per cent. */
 const layouts: Record<
   DigitalHumanProduct["id"],
   { figure: string; panels: [number, number, number, number][] }

@@ -2,10 +2,7 @@ import { useEffect, useState } from "react";
 
 const RESTING_MS = 3000;
 
-/**
- * Whether the pointer was moved a moment ago. If not it can be hidden, because it may rest on a large screen for a
- * whole day.
- */
+/** Whether the pointer was moved a moment ago. If not, it is hidden: it may rest on the screen for a whole day. */
 export function usePointerStirs(): boolean {
   const [stirs, setStirs] = useState(false);
   useEffect(() => {

@@ -17,10 +17,7 @@ export interface ConfigField {
   required?: boolean;
 }
 
-/**
- * One way to present the agent at work on a large screen. Its name and description are in the text tables, under its
- * `id`.
- */
+/** One way to present the agent at work on a large screen. Its name and description are in the texts, by its `id`. */
 export interface DigitalHumanProduct {
   id: "velmo" | "warroom" | "warroomPortrait" | "knowledgeBase";
   icon: LucideIcon;
@@ -44,9 +41,6 @@ export interface MainViewProps {
    * that the avatar stays connected. Whatever listens, speaks or runs tasks may be mounted only while this is true.
    */
   isShown: boolean;
-  /**
-   * Ends the presentation. A product need not call it: `PresentationFrame` has a button for it and also reacts to
-   * Escape.
-   */
+  /** Ends the presentation. A product need not call it: `PresentationFrame` has a button for it and heeds Escape. */
   onClose: () => void;
 }

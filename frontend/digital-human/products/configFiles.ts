@@ -15,10 +15,7 @@ const TEXTS = ["shareCode", "displayInstanceId", "wakeWord"] as const;
 
 type ConfiguredProduct = Pick<DigitalHumanProduct, "localConfigFile" | "defaultConfig">;
 
-/**
- * Reads the user's own configuration file or, if there is none, the one that was shipped with the program. The two are
- * never mixed.
- */
+/** Reads the user's own file or, if there is none, the one shipped with the program. The two are never mixed. */
 export async function loadProductConfig({
   localConfigFile,
   defaultConfig,
@@ -37,10 +34,7 @@ export async function saveProductConfig(
   log.info(`Saved ${localConfigFile}`);
 }
 
-/**
- * The configuration from the time before each product had its own file. Undefined if there is none, or if it names no
- * avatar.
- */
+/** The configuration from before each product had its own file. Undefined if there is none, or it names no avatar. */
 export async function getLocalMarlunConfig(): Promise<Partial<DigitalHumanConfig> | undefined> {
   const file =
     (await readConfigFile(await appDataDir(), OLD_FILE)) ??

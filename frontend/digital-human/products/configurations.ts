@@ -31,10 +31,7 @@ export async function configure(product: DigitalHumanProduct, config: DigitalHum
   useConfigurations.setState({ [product.id]: config });
 }
 
-/**
- * The product "velmo" was once the only one, and its configuration file had another name. If it has no new file, the
- * old one is used.
- */
+/** "velmo" was once the only product, with a file of another name, which counts until the new one is filled in. */
 async function migrateOldMarlunConfig(loaded: Configurations): Promise<Configurations> {
   const product = getProduct("velmo");
   if (!product || (loaded.velmo && isConfigured(loaded.velmo))) return loaded;

@@ -15,10 +15,7 @@ export interface PresentedConversationOptions {
   productId: DigitalHumanProduct["id"];
   /** The conversation to continue. If undefined, the first task begins a new one. */
   conversationId?: string | undefined;
-  /**
-   * Finds the folder and the project for a new conversation. If missing, it gets the folder in which the user is
-   * working.
-   */
+  /** Finds the folder and project for a new conversation. If missing, it gets the folder in which the user works. */
   findPlace?: (() => Promise<Place>) | undefined;
   /** Whether strangers speak to the screen, such as visitors of a trade fair, and not the user. */
   isForVisitors?: boolean | undefined;

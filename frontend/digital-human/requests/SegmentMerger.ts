@@ -32,9 +32,7 @@ export class SegmentMerger {
     else this.#wait();
   }
 
-  /**
-   * To be called when somebody begins or stops speaking. The request is not complete while the user goes on speaking.
-   */
+  /** To be called when somebody begins or stops speaking. A request is not complete while somebody speaks. */
   setSpoken(isSpoken: boolean): void {
     this.#isSpoken = isSpoken;
     if (this.#segments.length > 0) this.#wait();

@@ -58,10 +58,7 @@ export interface PresenterOptions
   clock?: Clock;
 }
 
-/**
- * Runs one screen: it hears requests, runs them as tasks of the screen's conversation, and has the avatar report on
- * them.
- */
+/** Runs one screen: it hears requests, runs them as tasks of one conversation, and has the avatar report on them. */
 export class TaskPresenter {
   readonly store = createStore<PresenterState>(() => ({
     phase: "idle",
@@ -78,10 +75,7 @@ export class TaskPresenter {
   readonly #merger: SegmentMerger;
   readonly #stopsListening: (() => void)[];
   #cancelHint = () => {};
-  /**
-   * A new object for each request and each interruption. Code that finds another one after an `await` knows that it is
-   * out of date.
-   */
+  /** New for each request and interruption. Code that finds another one after an `await` knows that it is outdated. */
   #turn = {};
 
   constructor(options: PresenterOptions) {

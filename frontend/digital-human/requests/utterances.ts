@@ -11,16 +11,11 @@ const INTERRUPT_KEYWORDS = new Set(
 );
 
 const POLITE = /^(?:请|麻烦|那个|好了|ok|okay|please)+|(?:吧|啊|呀|哦|了|please)+$/g;
-/**
- * The words must name the dialog or stand alone: "close the deal" and "关闭订单" ("close the order") do not close a dialog.
- */
+/** The words must name the dialog or stand alone: "close the deal" and "关闭订单" ("close the order") close none. */
 const CLOSE_DIALOG_KEYWORDS =
   /^(?:请|帮我)?(?:关闭|关掉|关上|收起来?|退出)(?:一下|它|这个|当前|任务|吧)*(?:详情(?:页面?)?|页面|弹窗|窗口|对话框|详细信息|(?![\p{L}\d]))|^(?:please )?(?:close|hide)(?: (?:it|that|the|this|task|please))*(?: (?:details?|dialog|window)\b|(?![\w ]))/iu;
 
-/**
- * Whether the utterance is nothing but a word that stops the avatar. "等一下" ("wait") within a longer sentence does not
- * count.
- */
+/** Whether the utterance is only a word that stops the avatar. "等一下" ("wait") in a longer sentence stops nobody. */
 export function isInterruptUtterance(text: string): boolean {
   const words = compact(text);
   return (

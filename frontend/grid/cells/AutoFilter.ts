@@ -62,10 +62,7 @@ export class AutoFilter {
     return new AutoFilter(this.range, this.filters, sort);
   }
 
-  /**
-   * The filter after rows or columns were inserted, deleted or moved. Undefined, and so switched off, when its header
-   * row or all of its columns are gone.
-   */
+  /** The filter after a renumbering. Undefined, and so off, if its header row or all of its columns are gone. */
   renumbered(dimension: Dimension, change: Renumbering): AutoFilter | undefined {
     const span = change.span(this.range.span(dimension));
     if (!span) return undefined;

@@ -9,7 +9,7 @@ const MOST_BANDS = 64;
 
 const bandOf = (ri: number) => Math.floor(ri / BAND_ROWS);
 
-/** Finds the items whose range covers a cell, without checking all items. */
+/** Finds the items at a cell or in a range, without checking all of them. */
 export class RangeIndex<Item> {
   readonly #items: readonly Item[];
   readonly #rangeOf: (item: Item) => CellRange;

@@ -62,10 +62,7 @@ export class RowView {
     return this.#viewRows[ri - this.#first] ?? (ri as number);
   }
 
-  /**
-   * Turns a range of shown rows into stored rows. Undefined if the sort has scattered these rows or changed their
-   * order.
-   */
+  /** Turns a range of shown rows into stored rows; undefined if the sort has scattered or reordered them. */
   storedRange(range: CellRange): CellRange | undefined {
     const first = this.stored(range.firstRow);
     if (this.#runLength(first, range.rowCount) < range.rowCount) return undefined;
@@ -105,7 +102,7 @@ export class RowView {
 
 /**
  * The indexes of the texts in sorted order. Amounts are compared by value and, in ascending order, come before other
- * texts. Blank texts come last in both orders, and equal ones keep their order. Numbers that are too long to differ in
+ * texts. Blank texts come last in both orders, and equal texts keep their order. Numbers that are too long to differ in
  * value are compared as texts.
  */
 function sortedPlaces(texts: string[], order: SortOrder): number[] {

@@ -156,10 +156,7 @@ export class Rows {
   }
 }
 
-/**
- * Removes the `merge` fields of loaded cells. Merged areas are kept only in `Merges`, and `toRecord` writes the fields
- * again.
- */
+/** Removes the `merge` fields of loaded cells: `Merges` keeps the merged areas, and `toRecord` writes the fields. */
 function withoutSpans(row: RowRecord): RowRecord {
   if (row.cells && !Object.values(row.cells).some((cell) => cell?.merge)) return row;
   const cells: Record<number, Cell> = {};

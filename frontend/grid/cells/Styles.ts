@@ -17,10 +17,7 @@ export class Styles {
     return index === undefined ? undefined : this.list[index];
   }
 
-  /**
-   * The style with defaults for all missing fields. The same index always gives the same object, so callers can use it
-   * as the key of a cache.
-   */
+  /** The style with all defaults. One index always gives the same object, so it can be the key of a cache. */
   complete(index: number | undefined): FullStyle {
     const own = this.own(index);
     if (!own || index === undefined) return this.#base;

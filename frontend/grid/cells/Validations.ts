@@ -10,10 +10,7 @@ export interface Validation {
   validator: Validator;
 }
 
-/**
- * The sheet's validation rules, one entry for each range. Immutable. Whether a cell passes is not stored; it is checked
- * when the cell is drawn.
- */
+/** The validation rules, one entry for each range. Immutable. Whether a cell passes is not stored but checked anew. */
 export class Validations {
   readonly list: readonly Validation[];
   #index: RangeIndex<Validation> | undefined;

@@ -1,7 +1,4 @@
-/**
- * The number of a row as the user sees it. In a sorted sheet another stored row may be shown there. Any plain number is
- * accepted.
- */
+/** A row's number as the user sees it. A sorted sheet may show another stored row there. Any number is accepted. */
 export type ViewRow = number & { readonly numbering?: "view" };
 /**
  * The number of a row in the sheet's record. Only `RowView` and `storedRow` make this type, so the compiler reports a

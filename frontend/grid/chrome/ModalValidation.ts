@@ -50,7 +50,7 @@ export class ModalValidation {
     });
   }
 
-  /** Without a validation the fields keep what was entered last. */
+  /** Without a validation the fields keep their last values. */
   open(validation: Validation | undefined): void {
     if (validation) {
       const { type, operator = "be", value } = validation.validator;

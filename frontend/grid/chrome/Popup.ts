@@ -105,7 +105,7 @@ export interface MenuEntry {
   /** Shown at the right end of the entry: a keyboard shortcut, or a sample of a number format. */
   label?: string;
   disabled?: boolean;
-  /** Only for a group of entries of which one is always chosen: whether it is this entry. */
+  /** Whether this is the present choice. Only for alternatives, such as font sizes; commands leave it undefined. */
   checked?: boolean;
   font?: string;
   choose(): void;

@@ -19,10 +19,7 @@ const SCROLL_STEP = 160;
 const DRAG_THRESHOLD = 5;
 const TAB_MARGIN = 8;
 
-/**
- * The tabs with the sheets' names. It only reports what the user does with them; `Spreadsheet` owns the sheets and
- * changes them.
- */
+/** The sheets' tabs. They only report what the user does with them; `Spreadsheet` owns and changes the sheets. */
 export class SheetTabBar {
   readonly el: HTMLElement;
   /** The tab that was last right-clicked. */
@@ -164,10 +161,7 @@ export class SheetTabBar {
     field.select();
   }
 
-  /**
-   * Ends the renaming of a tab. A press in the bar does not take the keyboard focus from the name field, which would
-   * otherwise stay open.
-   */
+  /** Ends the renaming of a tab, since a press in the bar does not take the keyboard focus from the name field. */
   finishRename(): void {
     this.#strip.querySelector("input")?.blur();
   }

@@ -131,10 +131,7 @@ export class SortFilter {
     this.#draw();
   }
 
-  /**
-   * How many pixels of the whole list one scrolled pixel stands for. More than 1 only if the list is higher than
-   * `LONGEST_LIST`.
-   */
+  /** How many pixels of the list one scrolled pixel stands for: more than 1 only in a list beyond `LONGEST_LIST`. */
   get #scale(): number {
     const inView = ROWS_IN_VIEW * ROW_HEIGHT;
     return Math.max(1, (this.#values.length * ROW_HEIGHT - inView) / (LONGEST_LIST - inView));

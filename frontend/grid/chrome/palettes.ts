@@ -6,10 +6,7 @@ import type { LineStyle } from "../sheetRecord.ts";
 import { t } from "../texts/locale.ts";
 import { divider } from "./Popup.ts";
 
-/**
- * Greys, then each hue from pale to dark. Black text and a white background stand for "automatic", which follows the
- * theme.
- */
+/** Greys, then each hue from pale to dark. Black text and a white background mean "automatic": the theme decides. */
 const COLORS = [
   "#0a0a0a #374151 #6b7280 #9ca3af #d1d5db #e5e7eb #f3f4f6 #ffffff",
   "#fee2e2 #ffedd5 #fef9c3 #dcfce7 #cffafe #dbeafe #ede9fe #fce7f3",
@@ -45,9 +42,7 @@ export function markChosen(group: Element, label: string): void {
   for (const choice of group.children) choice.ariaPressed = String(choice.ariaLabel === label);
 }
 
-/**
- * The user first picks a line style and a colour, which are only remembered. A button for the sides then applies them.
- */
+/** A picked line style or colour is only remembered. A press on a button for the sides then applies both. */
 export function borderPalette(choose: (choice: BorderChoice) => void): HTMLElement[] {
   let style: LineStyle = "thin";
   let color = "#6b7280";

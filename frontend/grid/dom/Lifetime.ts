@@ -2,8 +2,7 @@ type Stop = () => void;
 
 /**
  * Everything of one grid that lives outside its own elements: listeners of the window, observers, frames and timers.
- * Each method returns a function that switches its thing off; `end` switches off all that is left when the grid is
- * destroyed.
+ * Each is switched off by the function that comes back, or by `end` when the grid is destroyed.
  */
 export class Lifetime {
   readonly #stops = new Set<Stop>();

@@ -53,10 +53,7 @@ export function keepFocusOnPress(element: HTMLElement): void {
   });
 }
 
-/**
- * Whether an input method, for Chinese say, is using this key to compose characters. The grid then leaves the key
- * alone.
- */
+/** Whether an input method, such as one for Chinese, is using this key. The grid then leaves it alone. */
 export const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229;
 
 let lastId = 0;

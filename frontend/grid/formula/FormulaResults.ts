@@ -15,10 +15,7 @@ import {
 } from "./functions.ts";
 import { isFormula, parseFormula, type Token } from "./parseFormula.ts";
 
-/**
- * How much work the result of one shown cell may take, so that no formula freezes the page. Reading one cell of a range
- * counts as 1.
- */
+/** How much work one shown cell may take, so that no formula freezes the page. One cell of a range counts as 1. */
 const MOST_WORK = 6_000_000;
 const TOKEN_WORK = 8;
 /**
@@ -55,8 +52,8 @@ interface Frame {
   key: number;
   evaluation: Evaluation;
   /**
-   * Set when the formula refers back to itself over other cells. Its result then depends on the cell where the
-   * evaluation began, so it is not kept for other cells.
+   * Set when the evaluation has met cells that refer to each other in a cycle. The result then depends on the cell
+   * where it began, so it is not kept for other cells.
    */
   metCycle: boolean;
 }
@@ -217,7 +214,7 @@ export class FormulaResults {
     return known === undefined ? yield place : known;
   }
 
-  /** Reads the values of the filled cells, column by column, and only counts the empty ones. */
+  /** Returns the values of the filled cells, column after column, and only the number of the empty ones. */
   *#readRange(range: CellRange): Evaluation<Arguments> {
     const { firstRow, firstCol, lastCol, rowCount, colCount } = range;
     const narrow = colCount <= NARROW_RANGE && Array.from({ length: colCount }, (_, step) => firstCol + step);

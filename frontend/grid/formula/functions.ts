@@ -35,10 +35,7 @@ function toNumber(value: Exclude<Value, FormulaError>): number {
   return typeof value === "string" ? readAmount(value) : Number(value);
 }
 
-/**
- * The value of a cell without a formula. An amount such as "$1,250" stays a text, and becomes a number only when a
- * formula calculates with it.
- */
+/** The value of a cell without a formula. An amount such as "$1,250" is a text until a formula calculates with it. */
 export function valueOfText(text: string): Value {
   if (text.trim() === "") return null;
   const number = Number(text);

@@ -24,10 +24,7 @@ interface Level {
 
 const LONGEST_FORMULA = 32_767;
 export const ADDRESS = String.raw`\$?[A-Z]{1,3}\$?\d+`;
-/**
- * Matches the next piece of a formula: a text, a function's name with its parenthesis, a reference, a number, or any
- * other sign.
- */
+/** The next piece of a formula: a text, a function's name with its "(", a reference, a number, or any other sign. */
 const PIECES = new RegExp(
   String.raw`\s*(?:"((?:[^"]|"")*)"?|([A-Z_][\w.]*)\s*\(|(${ADDRESS}(?:\s*:\s*${ADDRESS})?)` +
     String.raw`|((?:\d+\.?\d*|\.\d+)(?:E[-+]?\d+)?)|([<>=]=?|\S))`,
@@ -122,10 +119,7 @@ function binaryOperator(sign: string | undefined, insideCall: boolean): Operator
   return insideCall && /^[<>=]/.test(sign) ? { kind: "comparison", operator: sign as Comparison } : undefined;
 }
 
-/**
- * Whether the grid can compute the formula. If not, the converters of spreadsheet files take the result that is stored
- * in the file.
- */
+/** Whether the grid can compute the formula. If not, converters prefer the result that is stored in the file. */
 export function canComputeFormula(text: string): boolean {
   const tokens = isFormula(text) ? parseFormula(text.slice(1)) : undefined;
   return tokens?.every((token) => token.kind !== "call" || isFunctionKey(token.name)) ?? false;

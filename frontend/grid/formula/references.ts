@@ -56,9 +56,7 @@ export function shiftReferences(text: string, rows: number, columns: number): st
   );
 }
 
-/**
- * Adapts a formula after rows or columns were inserted, deleted or moved, so that it still refers to the same cells.
- */
+/** Adapts a formula to inserted, deleted or moved rows or columns, so that it still refers to the same cells. */
 export function followReferences(text: string, dimension: Dimension, change: Renumbering): string {
   return mapReferences(text, (corners, onOtherSheet) => {
     if (onOtherSheet) return corners;

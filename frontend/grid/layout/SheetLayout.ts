@@ -33,8 +33,8 @@ export interface CellAtPoint extends Rect {
 const UNSIZED_IMAGE = 64;
 
 /**
- * Where everything on a sheet lies. It describes one state of the sheet, and a change makes a new layout. Sheet
- * coordinates begin at the corner of A1; view coordinates at the corner of the canvas, before the headers.
+ * Where everything on a sheet lies at one moment; after a change the model gives another layout. Sheet coordinates
+ * begin at the corner of A1; view coordinates at the corner of the canvas, before the headers.
  */
 export class SheetLayout {
   readonly rows: Track;

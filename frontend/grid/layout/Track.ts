@@ -9,10 +9,7 @@ export interface Band {
   shift: number;
 }
 
-/**
- * The largest share of the view that frozen rows or columns may take. In a narrow view there would otherwise be no room
- * for the rest.
- */
+/** The largest share of the view that frozen rows or columns may take, so that a narrow view has room for the rest. */
 const MOST_FROZEN = 2 / 3;
 
 interface TrackState {
@@ -25,10 +22,7 @@ interface TrackState {
   scroll: number;
 }
 
-/**
- * How the view is divided from top to bottom, or from left to right: the header, the frozen cells, then the scrolling
- * cells.
- */
+/** How the view is divided in one direction: the header, then the frozen cells, then the scrolling cells. */
 export class Track {
   readonly axis: Axis;
   readonly header: number;
@@ -74,10 +68,7 @@ export class Track {
     return this.axis.indexAt(point - this.bandOf(point - this.header).shift);
   }
 
-  /**
-   * The rows or columns that a band shows. Cells, grid lines and headers are all drawn from this list, so that they
-   * match.
-   */
+  /** The rows or columns in a band. Cells, grid lines and headers are all drawn from this list, so that they match. */
   visibleIn({ from, to, shift }: Band): number[] {
     const indexes: number[] = [];
     if (from >= to || from - shift >= this.axis.total) return indexes;
@@ -89,10 +80,7 @@ export class Track {
     return indexes;
   }
 
-  /**
-   * The scroll offset at which the given rows or columns are visible, or at least the first of them. The view moves no
-   * further than it must.
-   */
+  /** The scroll offset that shows these rows or columns, or at least the first of them, with the least movement. */
   scrollToShow([first, last]: Span): number {
     const start = this.axis.offset(first);
     if (start < this.frozenSize) return this.scroll;

@@ -15,9 +15,7 @@ export interface SheetContent {
   rows: Rows;
   cols: Cols;
   styles: Styles;
-  /**
-   * Counts rows as they are stored, not as a sort shows them. The links, the validations and the filter do the same.
-   */
+  /** Counted in stored rows, not as a sort shows them. So are the links, the validations and the filter. */
   merges: Merges;
   freeze: readonly [rows: number, columns: number];
   autoFilter: AutoFilter | undefined;
@@ -64,9 +62,7 @@ export function growContent(content: SheetContent, rowCount: number, colCount: n
   content.cols = content.cols.grownTo(colCount);
 }
 
-/**
- * Replaces those parts of the content that the record has. The record itself is never changed, not even by later edits.
- */
+/** Replaces the parts of the content that the record has. The record is never changed, not even by later edits. */
 export function loadRecord(
   content: SheetContent,
   record: Partial<GridSheetData>,
@@ -94,9 +90,7 @@ export function withSpan(cell: Cell | undefined, area: CellRange): Cell {
   return { ...cell, merge: [area.rowCount - 1, area.colCount - 1] };
 }
 
-/**
- * The sheet as plain data. It shares its row objects with the sheet, so a caller must copy a row before changing it.
- */
+/** The sheet as plain data. It shares its row objects with the sheet: a caller must copy a row before changing it. */
 export function toRecord(name: string, content: SheetContent): GridSheetData {
   const { freeze, hyperlinks, images, backgroundImage, sheetProtection } = content;
   const rows = content.rows.getData();

@@ -34,9 +34,7 @@ export interface SelectionState extends CellPlace {
 
 type Mutation = (content: SheetContent) => void;
 
-/**
- * A text that is being typed. The sheet shows it already, but it becomes an undo step only when the edit is finished.
- */
+/** A text that is being typed. The sheet shows it, but it becomes an undo step only when the edit is finished. */
 interface Draft {
   row: StoredRow;
   ci: number;
@@ -54,7 +52,7 @@ export class SheetModel {
   selector: SelectionState = { ri: 0, ci: 0, range: new CellRange(0, 0) };
   /** The cells that were last copied or cut in this grid, or picked up with the format brush. */
   clipboard: { range: CellRange; kind: "copy" | "cut" | "format" } | undefined;
-  /** Called after every change, so that the grid can fire its `change` event. */
+  /** Called after every change but the quiet ones, such as loading. The grid then fires its `change` event. */
   change: () => void = () => {};
 
   readonly #history = new History<SheetContent>();
@@ -63,10 +61,7 @@ export class SheetModel {
   #shown: SheetContent;
   #draft: Draft | undefined;
   #formulas: FormulaResults | undefined;
-  /**
-   * How far the user has extended the sheet by scrolling to its end. Undo must not take these empty rows and columns
-   * away.
-   */
+  /** How far the user has extended the sheet by scrolling to its end. Undo leaves these empty rows and columns. */
   #extent = { rows: 0, cols: 0 };
 
   constructor(name = "sheet", options?: SettingsOptions) {
@@ -183,10 +178,7 @@ export class SheetModel {
     return validation && validationError(validation.validator, this.getCellTextOrDefault(ri, ci));
   }
 
-  /**
-   * "input" shows a text that is still being typed. "finished" makes the whole edit one undo step, unless nothing has
-   * changed.
-   */
+  /** "input" shows a text while it is typed. "finished" makes the whole edit one undo step, if it changed anything. */
   setCellText(ri: ViewRow, ci: number, text: string, state: "input" | "finished"): void {
     if (!this.canEditCell(ri, ci)) return;
     const row = this.getDataRowIndex(ri);

@@ -36,10 +36,7 @@ export class Viewport {
     this.#content = content;
   }
 
-  /**
-   * Asks the embedding page for the grid's size. That makes the browser compute the page's layout, which takes too long
-   * to do in every frame.
-   */
+  /** Asks the page for the grid's size. The browser then computes its layout, which takes too long for every frame. */
   measure(): void {
     const { view, showToolbar, showTabBar } = this.#settings;
     const bars = (showToolbar ? toolbarHeight : 0) + formulaBarHeight + (showTabBar ? tabBarHeight : 0);

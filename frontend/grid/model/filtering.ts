@@ -13,10 +13,7 @@ export interface FilterChoice {
   values: readonly string[] | undefined;
 }
 
-/**
- * Whether the cell has a filter button. A cell above the filter's header row has one too, if it is merged with the
- * header cell below it.
- */
+/** Whether the cell has a filter button. So has a cell above the header that is merged with the header cell. */
 export function isFilterHeader(model: SheetModel, { ri, ci }: CellPlace): boolean {
   const { autoFilter } = model.content;
   return (

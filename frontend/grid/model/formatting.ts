@@ -42,10 +42,7 @@ export function addStyle(content: SheetContent, style: CellStyle): number {
   return index;
 }
 
-/**
- * Returns a function that changes the style of a cell. Each different style is worked out only once, however many cells
- * have it.
- */
+/** Returns a function that restyles a cell. Each different style is changed only once, however many cells have it. */
 function restyler(content: SheetContent, change: (old: CellStyle) => CellStyle) {
   const changed = new Map<number | undefined, Cell>();
   return (row: StoredRow, ci: number) => {
@@ -120,10 +117,7 @@ function sidesFor(mode: BorderChoice["mode"], area: CellRange, selection: CellRa
   });
 }
 
-/**
- * Writes a formula with this function, such as a sum, under each selected column. If a single row is selected, the
- * formula goes to its right.
- */
+/** Writes a formula with this function, such as a sum, under each selected column, or to the right of a single row. */
 export function writeTotals(model: SheetModel, name: FunctionKey): void {
   const { firstRow, firstCol, lastRow, lastCol, rowCount } = model.selector.range;
   model.changeData((content) => {

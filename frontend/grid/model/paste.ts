@@ -11,19 +11,14 @@ import { parseTsvRows } from "./tsv.ts";
 
 export type PasteKind = "all" | "text" | "format";
 
-/**
- * A table that was copied in another program. A place that a merged cell covers is "covered"; a place beyond the end of
- * a short row is undefined.
- */
+/** A pasted table. A place that a merged cell covers is "covered"; one beyond the end of a short row is undefined. */
 export interface PastedTable {
   rows: ({ text: string; style?: CellStyle } | "covered" | undefined)[][];
   /** The merged areas, counted from the table's first cell. */
   merges: CellRange[];
 }
 
-/**
- * The visible cells of a copied range. They are read before anything is written, because the target may overlap them.
- */
+/** The visible cells of a range. They are read before anything is written, because the target may overlap them. */
 interface Block {
   range: CellRange;
   rows: StoredRow[];
@@ -59,10 +54,7 @@ function targetAt(model: SheetModel, top: ViewRow, left: number, rowCount: numbe
   return { rows, range: new CellRange(top, left, rows.at(-1) ?? top, left + colCount - 1) };
 }
 
-/**
- * Merges the pasted areas. An area is left out if it does not fit into the target, or if a filter or a sort has
- * separated its rows.
- */
+/** Merges the pasted areas, except those that do not fit into the target or whose rows a filter or sort separates. */
 function addMerges(content: SheetContent, { rows, range }: Target, areas: CellRange[]): void {
   const placed = areas.flatMap(({ firstRow, firstCol, lastRow, lastCol, rowCount }) => {
     const [top, bottom] = [rows[firstRow], rows[lastRow]];
@@ -82,15 +74,9 @@ function pasted(old: Cell | undefined, source: Cell | undefined, text: string, w
 }
 
 interface Tiling {
-  /**
-   * Which row and column of the copied block the target begins with. Negative when the user fills upwards or to the
-   * left.
-   */
+  /** The row and column of the block with which the target begins. Negative when filling upwards or to the left. */
   start: [row: number, column: number];
-  /**
-   * Gives the text for a position, counted from the block's first cell. Without this function the texts of the block
-   * repeat.
-   */
+  /** Gives the text for a position, counted from the block's first cell. If missing, the block's texts repeat. */
   series?: (row: number, column: number) => string;
   /** Set if the cells were cut and not copied: their formulas then keep their references. */
   moved?: boolean;
@@ -141,10 +127,7 @@ function writeBlock(
   addMerges(content, target, areas);
 }
 
-/**
- * Pastes the cells that were copied or cut in this grid. Returns false and changes nothing if there are merged cells at
- * the target.
- */
+/** Pastes the cells that were copied or cut in this grid. Returns false if merged cells at the target prevent it. */
 export function paste(model: SheetModel, what: PasteKind): boolean {
   const { clipboard } = model;
   const block = clipboard && readBlock(model, clipboard.range);
@@ -166,10 +149,7 @@ export function paste(model: SheetModel, what: PasteKind): boolean {
   return true;
 }
 
-/**
- * Continues the values of the selection in the range beside it. Returns false and changes nothing if that range has
- * merged cells.
- */
+/** Continues the values of the selection in the range beside it. Returns false if merged cells there prevent it. */
 export function autofill(model: SheetModel, range: CellRange): boolean {
   if (model.merges.touching(range).length > 0) return false;
   const block = readBlock(model, model.selector.range);

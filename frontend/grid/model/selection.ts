@@ -41,10 +41,7 @@ export function selectedLines(model: SheetModel): Dimension | undefined {
   return range.colCount === all.colCount ? "row" : undefined;
 }
 
-/**
- * Corrects the selection after a change. It may lie outside the sheet now, in a filtered-out row, or in a part of a
- * merged area.
- */
+/** Corrects a selection that is now outside the sheet, in a filtered-out row or in a part of a merged area. */
 export function mendSelection(model: SheetModel): void {
   const { lastRow, lastCol } = wholeSheet(model);
   const old = model.selector.range;
@@ -64,10 +61,7 @@ export function mendSelection(model: SheetModel): void {
   model.selector = { ri, ci, range: range.includes(ri, ci) && !area.contains(range) ? range : area };
 }
 
-/**
- * The visible cell beside `from`. A step to the right or down starts at the end of the selection instead, so that it
- * leaves the selected cells.
- */
+/** The visible cell beside `from`. A step right or down starts at the end of the selection, and so leaves it. */
 export function stepFrom(model: SheetModel, from: CellPlace, direction: Direction): CellPlace {
   const { rows, cols } = model.layout;
   const { lastRow, lastCol } = model.selector.range;

@@ -105,10 +105,7 @@ export function isHidden(model: SheetModel, dimension: Dimension, index: number)
   return (dimension === "row" ? rows.get(model.getDataRowIndex(index)) : cols.get(index))?.hide === true;
 }
 
-/**
- * Hides the selected whole columns or rows. Never hides all of them, because no header would be left from which the
- * user could show them again.
- */
+/** Hides the selected whole columns or rows, but never all: no header would be left from which to show them again. */
 export function hideRowsOrCols(model: SheetModel): void {
   const dimension = selectedLines(model);
   if (!dimension) return;

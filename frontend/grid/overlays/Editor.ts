@@ -13,18 +13,12 @@ import { frameAround } from "./frames.ts";
 import { Suggestions } from "./Suggestions.ts";
 
 const EDITOR_AREA_BORDER_INSET = 4;
-/**
- * The approximate width of the widest panel that opens beside the editor. With less room to its right, the panel opens
- * to the left.
- */
+/** About the width of the widest panel beside the editor. With less room at the right, the panel opens to the left. */
 const COMPANION_WIDTH = 240;
 
 type Stretch = [start: number, end: number];
 
-/**
- * The text box over the cell that is being edited. It reports every change of the text; `CellEditing` opens and closes
- * it.
- */
+/** The text box over the cell that is being edited. It reports every change; `CellEditing` opens and closes it. */
 export class Editor {
   readonly el: HTMLElement;
   readonly #field = h("textarea", "editor-text", {
@@ -109,10 +103,7 @@ export class Editor {
     this.#reference = [start, end];
   }
 
-  /**
-   * Writes the reference to the cells that the user has picked. It replaces the one picked before, unless the user has
-   * typed since.
-   */
+  /** Writes a reference to the picked cells. It replaces the one picked before, unless the user has typed since. */
   setFormulaReference(reference: string): void {
     const [start, end] = this.#reference ?? [this.#field.selectionStart, this.#field.selectionEnd];
     this.#reference = [start, start + reference.length];
@@ -150,8 +141,8 @@ export class Editor {
     const pane = layout.paneOf(inSheet);
     const rect = frameAround(layout.inView(inSheet), pane);
     place(this.el, rect);
-    // The sheet can scroll while the formula bar, say, has the keyboard focus. If the edited cell is scrolled away, its
-    // editor is hidden: it would lie over the headers or the frozen cells.
+    // The sheet can scroll while another part of the page has the keyboard focus. If the edited cell is scrolled away,
+    // its editor is hidden: it would lie over the headers or the frozen cells.
     const isScrolledAway =
       rect.top + rect.height <= pane.rows.from || rect.left + rect.width <= pane.cols.from;
     this.el.style.opacity = isScrolledAway ? "0" : "";

@@ -9,7 +9,7 @@ const LONGEST_SCROLL = 8_000_000;
 /** The length, in pixels, that each scrollbar leaves free at its end, where the two would meet. */
 const CORNER = 16;
 
-/** A native scrollbar of the browser. The model decides how far the sheet is scrolled, and the bar only shows it. */
+/** A native scrollbar of the browser. It asks the sheet to scroll, and then stands where the sheet really is. */
 export class Scrollbar {
   readonly el: HTMLElement;
   readonly #content = h("div", "");
@@ -17,10 +17,7 @@ export class Scrollbar {
   #fitted = { area: 0, maxScroll: 0 };
   /** The sheet's scroll offset that the bar shows at present. */
   #offset = 0;
-  /**
-   * Where `follow` has put the bar. This causes a scroll event, which has to be ignored because the user has not
-   * scrolled.
-   */
+  /** Where `follow` has put the bar. The scroll event of that is ignored, because the user has not scrolled. */
   #placed: number | undefined;
 
   constructor(vertical: boolean, onMove: (offset: number) => void) {
@@ -39,10 +36,7 @@ export class Scrollbar {
     });
   }
 
-  /**
-   * Makes `follow` set the bar's position again. When the grid is taken out of the page and put back, the browser
-   * resets the bar.
-   */
+  /** Makes `follow` set the bar again. The browser resets it when the grid is taken out of the page and put back. */
   refit(): void {
     this.#fitted = { area: 0, maxScroll: 0 };
   }

@@ -8,10 +8,7 @@ import { isSingleSelected } from "../model/selection.ts";
 import { t } from "../texts/locale.ts";
 import { clipToPane, frameAround } from "./frames.ts";
 
-/**
- * The frames of the selection in one pane. Frozen rows and columns divide the view into four panes, and a selection may
- * reach over several.
- */
+/** The selection's frames in one pane. Frozen cells make up to four panes, and a selection may reach over several. */
 function paneElements() {
   const area = h("div", "selector-area", {}, h("div", "selector-corner"));
   const clipboard = h("div", "selector-clipboard");
@@ -20,15 +17,12 @@ function paneElements() {
 }
 
 /**
- * The frames around the selected cells, the copied cells and the cells to be filled. Also the text field that has the
- * keyboard focus while no cell is being edited.
+ * The frames around the selected cells, the copied cells and the cells to be filled. Also the text field that usually
+ * has the keyboard focus while no cell is being edited.
  */
 export class Selector {
   readonly el: HTMLElement;
-  /**
-   * Invisible, except while an input method composes Chinese, say, in it. Any text that arrives here starts an edit of
-   * the active cell.
-   */
+  /** Invisible, except while an input method composes in it. Any text that arrives here starts an edit of the cell. */
   readonly input = textInput("hide-input", t("label.cells"));
   /** The range that the fill handle is being dragged over. */
   autofill: CellRange | undefined;

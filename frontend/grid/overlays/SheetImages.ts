@@ -40,10 +40,7 @@ export class SheetImages {
     this.#selected = undefined;
   }
 
-  /**
-   * If the pictures are the same as before, their elements stay, so that the browser need not decode the pictures
-   * again.
-   */
+  /** Keeps the elements if the pictures are the same as before, so that the browser need not decode them again. */
   update(records: readonly ImageRecord[], layout: SheetLayout): void {
     this.#layout = layout;
     const isSame = (record: ImageRecord, index: number) =>
@@ -130,10 +127,7 @@ export class SheetImages {
   }
 }
 
-/**
- * Fits a picture into the middle of the box without distorting it. Until the picture has loaded its shape is unknown,
- * and it gets the whole box.
- */
+/** Fits a picture undistorted into the middle of the box. Before it has loaded, it gets the whole box. */
 function fitContainRect(box: Rect, ratio: number): Rect {
   const difference = box.width / box.height - ratio;
   if (!Number.isFinite(difference) || Math.abs(difference) < 0.001) return box;

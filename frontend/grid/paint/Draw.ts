@@ -10,7 +10,7 @@ const MOST_WIDTHS = 20_000;
 export interface TextLook {
   /** The value of the canvas's `font` property, with the size in device pixels. */
   font: string;
-  /** The height of the text in CSS pixels. */
+  /** The font size in CSS pixels. */
   size: number;
   color: string;
   align: Align;

@@ -29,10 +29,7 @@ const HEADER_FONT_SIZE = 12;
 const FORMULA_MS = 40;
 const WAITING = "…";
 
-/**
- * A cell to paint, with its rectangle in the pane. For a merged area it is the first cell, with the rectangle of the
- * whole area.
- */
+/** A cell to paint, with its rectangle in the pane; for a merged area, its first cell and the whole rectangle. */
 interface ShownCell {
   ri: number;
   ci: number;

@@ -18,10 +18,7 @@ export interface SearchOptions {
 
 export interface SearchedSheet {
   rows: RowTable;
-  /**
-   * With `rowView` and `textAt`, the search finds what the user sees: the rows in their shown order, and results in
-   * place of formulas.
-   */
+  /** With `rowView` and `textAt` the search finds what the user sees: rows as shown, and results, not formulas. */
   rowView?: RowView;
   textAt?(ri: StoredRow, ci: number): string;
 }
@@ -55,10 +52,7 @@ class Search {
     return !!text && (sheet.textAt?.(ri, ci) ?? text).search(this.#pattern) >= 0;
   }
 
-  /**
-   * The matches in one sheet, row by row and from left to right, or all backwards. With `from`, only those beyond this
-   * match.
-   */
+  /** The matches of a sheet, row by row and from left to right, or all backwards. With `from`, only those beyond it. */
   *in(sheetIndex: number, backward = false, from?: Match): Generator<Match, undefined> {
     const sheet = this.#sheets[sheetIndex];
     if (!sheet) return;

@@ -12,16 +12,10 @@ import {
 import type { Surface } from "./Surface.ts";
 import { bringIntoView, growAtEnd } from "./scrolling.ts";
 
-/**
- * Changes the selection, shows it and fires the event for it. A row or column index of -1 selects the whole column or
- * row.
- */
+/** Changes the selection, shows it and fires its event. An index of -1 selects the whole column or row. */
 export class Selecting {
   readonly #surface: Surface;
-  /**
-   * The corner of the selection that Shift with an arrow key moves. It is valid only while the range `of` is still
-   * selected.
-   */
+  /** The corner that Shift with an arrow key moves. It is valid only while the range `of` is still selected. */
   #movingEnd: (CellPlace & { of: CellRange }) | undefined;
 
   constructor(surface: Surface) {

@@ -11,9 +11,7 @@ import { Selecting } from "./Selecting.ts";
 import { Surface } from "./Surface.ts";
 import { bindScrolling, scrollTo } from "./scrolling.ts";
 
-/**
- * The visible body of a grid. It shows one sheet at a time, and connects the pointer, the keys and the controls to it.
- */
+/** The visible body of a grid. It shows one sheet at a time, and connects pointer, keys and controls to it. */
 export class Sheet {
   readonly surface: Surface;
   readonly #parts: ViewParts;
@@ -46,7 +44,7 @@ export class Sheet {
     this.surface.toolbar.reset();
   }
 
-  /** Fires the `change` event: for the content of the given sheet or, without one, for the list of sheets. */
+  /** Fires the `change` event: for the content of the given sheet or, without one, for several sheets or their list. */
   announceChange(model?: SheetModel): void {
     const { surface } = this;
     if (!surface.saveEnabled) this.setSaveEnabled(true);

@@ -89,7 +89,7 @@ const IN_READ_MODE: Record<GridAction["type"], boolean> = {
   redo: true,
 };
 
-/** Actions that leave an open editor open. All others first commit the text that is being typed. */
+/** All other actions first commit the text that is being typed. */
 const PART_OF_AN_EDIT: GridAction["type"][] = ["input", "commit", "cancel-edit", "style"];
 
 export function allowsAction({ settings }: SheetModel, events: Emitter, { type }: GridAction): boolean {

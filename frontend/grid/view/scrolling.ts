@@ -13,10 +13,7 @@ const SWIPE_THRESHOLD = 10;
 
 const isAtEnd = ({ scroll, maxScroll }: Track) => scroll >= maxScroll - SCROLL_EXPAND_THRESHOLD;
 
-/**
- * Scrolls the sheet for the user, except while the in-cell editor has the keyboard focus. Scrolling to the last row
- * adds more rows.
- */
+/** Scrolls the sheet, unless the in-cell editor has the keyboard focus. Scrolling to the last row adds more rows. */
 export function scrollTo(surface: Surface, offset: Partial<Point>): void {
   const { data } = surface;
   // Redraw even if the sheet does not scroll: a scrollbar that the user has dragged then jumps back to its place.

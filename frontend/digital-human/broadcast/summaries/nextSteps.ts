@@ -17,10 +17,7 @@ const NEXT_STEP_ANCHOR = new RegExp(
   `^(?:[ \\t]*(?:#|\\*\\*).*${ANY}.*|.*${ANY}.*[:：][*_ \\t]*|[^\\p{L}\\n]*${ANY}[^\\n。.，,]{0,8})$`,
   "iu",
 );
-/**
- * Longer lines are not searched for an offer, because the regular expression would take too long. The line that begins
- * an offer is always short.
- */
+/** Longer lines are not searched: an offer begins with a short one, and the regular expression would take too long. */
 const LONGEST_ANCHOR = 500;
 /** Matches the sentences before an offer in the same line. They still belong to the result. */
 const RESULT_BEFORE_OFFER = new RegExp(`^.*[。！？；，!?;,](?=[^。！？；，!?;,]*${ANY})`, "iu");

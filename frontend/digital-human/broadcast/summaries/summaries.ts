@@ -21,10 +21,7 @@ import {
 
 const log = createLogger("broadcast");
 
-/**
- * How long the model may take to write a line. After that the line would be out of date, and other lines are waiting
- * for it.
- */
+/** How long the model may take to write a line. Later it would be out of date, and other lines wait for it. */
 const LIMIT_MS = 15_000;
 const LINE_TOKENS = 1000;
 const JUDGE_TOKENS = 20;

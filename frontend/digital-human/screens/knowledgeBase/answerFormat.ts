@@ -54,10 +54,7 @@ export function completeAnswer(text: string): string {
   return withoutUnfinishedEnd(complete).trim();
 }
 
-/**
- * The part of the answer that is meant to be spoken, line by line. If there is none, it is the beginning of the part to
- * read.
- */
+/** The part of the answer to be spoken, line by line. If there is none, it is the beginning of the part to read. */
 export function getKbBroadcastSegments(text: string): string[] {
   const segments = (text.split(SPOKEN)[1] ?? "")
     .split("\n")

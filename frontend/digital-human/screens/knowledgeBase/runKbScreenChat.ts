@@ -63,8 +63,8 @@ async function findGrounds(conversationId: string, question: string): Promise<An
 /** Undefined if the service refuses to search. */
 async function findPassages(Query: string, bases: readonly KbInfo[]): Promise<string[] | undefined> {
   const search = { Query, TopK: PASSAGES };
-  // Visitors must see nothing from a knowledge base that is switched off. If there is one, the others are searched one
-  // by one, because a hit does not tell where it comes from.
+  // Visitors must see nothing from a knowledge base that is switched off. If there is one, each of the others is
+  // searched separately, because a hit does not tell where it comes from.
   const answers = bases.some(({ Status }) => Status !== "active")
     ? await Promise.all(bases.filter(isEnabled).map(({ KbId }) => searchKnowledgeBase({ KbId, ...search })))
     : [await searchAllKnowledgeBase(search)];

@@ -6,10 +6,7 @@ import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import { MarlunChatPanel, type PanelVariant } from "./MarlunChatPanel.tsx";
 import "./conversationScreen.css";
 
-/**
- * At first the avatar fills the screen. With the first request it makes room for a panel that shows what the agent
- * does.
- */
+/** At first the avatar fills the screen. The first request makes room for a panel that shows what the agent does. */
 export function ConversationScreen({ isShown, ...presented }: MainViewProps & PanelVariant) {
   const { product, config } = presented;
   const avatar = useAvatar(product.id, config);

@@ -16,10 +16,7 @@ interface CurrentTurnProps {
   opensAtWork?: boolean | undefined;
 }
 
-/**
- * Shows the last request and its answer. While the answer is being written its end stays in view, unless the reader
- * scrolls up.
- */
+/** Shows the last request and its answer, whose end stays in view while it is written, unless the reader scrolls up. */
 export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: CurrentTurnProps) {
   const isRefused = useStore(presenter.store, ({ problem }) => problem !== "");
   const area = useRef<HTMLDivElement>(null);
@@ -79,10 +76,7 @@ export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: Cur
   );
 }
 
-/**
- * How far an element is from the top of the scrolled content, in the stage's own pixels. The stage may be shown at
- * another scale.
- */
+/** How far an element is from the top of the scrolled content, in the pixels of the stage, which may be scaled. */
 function distance(area: HTMLElement, part: Element): number {
   const { top, height } = area.getBoundingClientRect();
   return area.scrollTop + ((part.getBoundingClientRect().top - top) * area.offsetHeight) / height;

@@ -7,7 +7,7 @@ interface NextStepsProps {
   options: readonly NextStepOption[];
   onChoose: (option: NextStepOption) => void;
   onClose: () => void;
-  /** Classes for the list's border and position. */
+  /** Classes for the list's border and padding. */
   className: string;
 }
 

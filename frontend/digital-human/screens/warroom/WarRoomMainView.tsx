@@ -5,9 +5,7 @@ import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import { WarRoomDashboard } from "./WarRoomDashboard.tsx";
 import "./warroom.css";
 
-/**
- * The avatar, with a panel beside it that shows the running task. On an upright display the panel is below the avatar.
- */
+/** The avatar and a panel that shows the running task: beside it or, on an upright display, below it. */
 export default function WarRoomMainView({ isShown, ...presented }: MainViewProps) {
   const { product, config } = presented;
   const avatar = useAvatar(product.id, config);

@@ -7,9 +7,7 @@ export type Edge = (typeof EDGES)[number];
 
 interface DragResizeOptions {
   initial: Rectangle;
-  /**
-   * The area on which the panel can be moved. A part of the panel always stays on it, or nobody could bring it back.
-   */
+  /** The area on which the panel can be moved. A part always stays on it, or nobody could bring the panel back. */
   stage: StageSize;
   minWidth?: number;
   minHeight?: number;
@@ -17,10 +15,7 @@ interface DragResizeOptions {
 
 const SMALLEST_REST = 120;
 
-/**
- * Lets the user move and resize a panel. All sizes are in the stage's own pixels; the stage may be shown at another
- * scale.
- */
+/** Lets the user move and resize a panel. Sizes are in the pixels of the stage, which may be shown at another scale. */
 export function useDragResize({ initial, stage, minWidth = 700, minHeight = 400 }: DragResizeOptions) {
   const [rect, setRect] = useState(initial);
 

@@ -13,10 +13,7 @@ const SETTLE_MS = 300;
 /** The height that the frame reports while it is still empty, which is only its own padding. */
 const EMPTY_HEIGHT = 32;
 const LONGEST_WAIT_MS = 5000;
-/**
- * How often a page that is too wide is made smaller. Once may not be enough, because text does not shrink in exact
- * proportion.
- */
+/** How often a page that is too wide is made smaller. Text does not shrink exactly, so once may not be enough. */
 const MOST_FITTINGS = 3;
 
 /** Shows a page that the agent has written. People can look at it, but not click or type in it. */

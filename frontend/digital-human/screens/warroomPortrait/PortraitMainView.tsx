@@ -3,9 +3,7 @@ import { useAvatar } from "../../avatar/useAvatar.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import { PortraitDashboard } from "./PortraitDashboard.tsx";
 
-/**
- * Always upright, however the display hangs: the avatar in a round window, and below it what the agent is working on.
- */
+/** Always upright, however the display hangs: the avatar in a round window, and below it what the agent works on. */
 export default function PortraitMainView({ isShown, ...presented }: MainViewProps) {
   const { product, config } = presented;
   const avatar = useAvatar(product.id, config);

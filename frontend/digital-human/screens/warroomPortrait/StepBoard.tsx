@@ -9,10 +9,7 @@ const marks = {
   pending: <Circle size={28} className="text-muted" />,
 };
 
-/**
- * Shows the steps of the task and how much is done. When all steps are done the list is hidden, because the result
- * needs the room.
- */
+/** Shows the steps and how much is done. When all are done the list is hidden, because the result needs the room. */
 export function StepBoard({ steps }: { steps: readonly BoardStep[] }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const percent = percentDone(steps);

@@ -1,8 +1,6 @@
 import "./voiceRibbon.css";
 
-/**
- * For each bar, the duration and the delay of its movement in seconds. They differ, so that no two bars move together.
- */
+/** For each bar, the duration and the delay of its movement in seconds, so that no two bars move together. */
 const BARS = [
   [0.9, 0],
   [0.7, -0.35],

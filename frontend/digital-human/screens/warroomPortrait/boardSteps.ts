@@ -7,9 +7,7 @@ export interface BoardStep {
   status: "done" | "doing" | "pending";
 }
 
-/**
- * The steps of the task, as the agent has last reported them. The last step counts as done only when there is a result.
- */
+/** The steps of the task, as the agent has last reported them. The last one is done only when there is a result. */
 export function boardSteps({ toolCalls = [] }: ChatAssistantMessage, hasResult: boolean): BoardStep[] {
   const told = toolCalls.findLast(({ name }) => name === TOOL)?.input?.steps;
   if (!Array.isArray(told)) return [];

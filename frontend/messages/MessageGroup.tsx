@@ -26,7 +26,7 @@ interface MessageGroupProps extends ChatScope {
   messages: readonly ChatMessage[];
 }
 
-/** One turn of a conversation. It is drawn again only when one of its message records has been replaced. */
+/** One turn of a conversation. It is not drawn again when only other turns have changed. */
 export const MessageGroup = memo(function MessageGroup({
   messages,
   conversationId,

@@ -9,8 +9,7 @@ export function useNearViewport(element: RefObject<Element | null>): boolean {
     if (isNear || !element.current) return;
     const observer = new IntersectionObserver(
       (entries) => entries.some((entry) => entry.isIntersecting) && setIsNear(true),
-      // The message list scrolls inside the page, and `rootMargin` extends only the window. `scrollMargin` extends the
-      // list.
+      // `rootMargin` extends only the window. The message list scrolls inside it, and needs `scrollMargin`.
       { rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
     );
     observer.observe(element.current);

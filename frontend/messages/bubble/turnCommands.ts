@@ -39,9 +39,7 @@ export async function resend(
   return isAnswered;
 }
 
-/**
- * Whether the answer's turn has called tools. If the turn were run again, it would do a second time whatever they did.
- */
+/** Whether the answer's turn has called tools. If it were run again, it would repeat whatever they did. */
 export function hasActed(messages: readonly ChatMessage[], answer: ChatMessage): boolean {
   return messages.some(
     (message) =>
@@ -123,8 +121,8 @@ async function replaceTurn(
     }));
   if (!isSure) return false;
   const origin = originOf(replaced);
-  // A message that somebody else wrote gets none of the user's rights because he has it answered again, and a mail
-  // campaign keeps its send mode.
+  // A message from somebody else does not gain the user's rights when he has it answered again. A mail campaign keeps
+  // its send mode.
   const kind = rightsOf(origin).speaksForUser ? "user" : "others";
   return startTurn(conversationId, text, {
     replaceFrom: replaced.id,

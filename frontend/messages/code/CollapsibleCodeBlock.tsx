@@ -7,10 +7,7 @@ import { HighlightedCode } from "./HighlightedCode.tsx";
 import { saveCode } from "./saveCode.ts";
 
 const COLLAPSE_THRESHOLD = 15;
-/**
- * How many lines of a collapsed block are drawn. They fill its height; the others are coloured and laid out only when
- * the user opens it.
- */
+/** How many lines of a collapsed block are drawn: they fill it. The others are coloured only when it is opened. */
 const COLLAPSED_LINES = 20;
 
 interface CodeBlockProps {

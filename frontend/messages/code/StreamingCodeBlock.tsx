@@ -4,10 +4,7 @@ interface CodeBlockProps {
   language: string | undefined;
 }
 
-/**
- * Code that is still being written. It has no colours, so that it is cheap to draw again and again, and always shows
- * its end.
- */
+/** Code that is still being written: without colours, so that it is cheap to draw again, and always at its end. */
 export function StreamingCodeBlock({ code, language }: CodeBlockProps) {
   return (
     <div className="code-block">

@@ -5,7 +5,7 @@ import { WidgetFrame } from "./WidgetFrame.ts";
 
 interface FullScreenDrawingProps {
   title: string;
-  /** A whole HTML document, not only a part of one. */
+  /** A whole HTML document. */
   html: string;
   onClose: () => void;
 }

@@ -15,8 +15,8 @@ const UNSEEN_ELEMENTS = ["script", "style", "template", "noscript", "head"];
 const LOOKUP = /(querySelector(?:All)?|getElementById)\s*\(\s*(["'`])([^"'`]+)\2\s*\)/g;
 
 /**
- * Decides whether a block of HTML is drawn without being asked. A complete widget is; a block that was cut off, or that
- * only shows a piece of HTML as an example, is not.
+ * Decides whether a block of HTML is drawn before the user asks for it. A complete widget is; a block that was cut off,
+ * or that only shows a piece of HTML as an example, is not.
  */
 export const htmlAutoRenderPolicy = {
   evaluate(source: string): { autoRender: boolean; reason: Reason } {

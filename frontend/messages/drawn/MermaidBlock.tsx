@@ -15,10 +15,7 @@ export default function MermaidBlock({ code }: FenceProps) {
   );
 }
 
-/**
- * Opens a diagram's link in the system's browser. Otherwise the linked page would replace the program in its own
- * window.
- */
+/** Opens a diagram's link in the system's browser. In this window, the page would replace the program. */
 function openLinkOutside(event: MouseEvent): void {
   const link = (event.target as Element).closest("a");
   if (!link) return;

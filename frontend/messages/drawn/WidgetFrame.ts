@@ -13,9 +13,7 @@ const PREVIEW_INTERVAL = 150;
 
 interface WidgetFrameOptions {
   title: string;
-  /**
-   * Called with the size of the content, as the widget reports it. Without this callback the widget fills its frame.
-   */
+  /** Called with the size of the content. Without this callback the widget fills its frame. */
   onHeight?: (height: number, width: number) => void;
   /** Called when the user presses Escape inside the frame: the page itself gets no key events from there. */
   onEscape?: () => void;
@@ -40,8 +38,8 @@ export class WidgetFrame {
     this.element.title = options.title;
     this.element.className = "widget-frame";
     this.element.sandbox.add("allow-scripts");
-    // If a widget could take the focus, it would read what the user types, and each key press would permit it to open a
-    // link.
+    // If a widget could take the focus by itself, it would read what the user types, and each key press would permit it
+    // to open a link.
     this.element.allow = "focus-without-user-activation 'none'";
     this.element.src = getApiBaseAs("widgets") + WIDGET_FRAME_PATH;
     this.element.addEventListener("load", this.#onLoad, { once: true });

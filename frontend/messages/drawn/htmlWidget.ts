@@ -17,10 +17,7 @@ const CAPTURE_TIMEOUT_MS = 90_000;
 const log = createLogger("HtmlWidgetBlock");
 
 const frames = new WeakMap<HTMLElement, WidgetFrame>();
-/**
- * The last height of each widget. A widget that is drawn again starts with it, so that the list of messages does not
- * jump.
- */
+/** The last height of each widget. One that is drawn again starts with it, so that the messages do not jump. */
 const heightCache = new BoundedCache<number>(HEIGHT_CACHE_MAX);
 /**
  * The key in `heightCache` for the widget in each container: the beginning of its code, which still grows while the

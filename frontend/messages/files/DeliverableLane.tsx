@@ -7,10 +7,7 @@ const WIDE_MAX_VISIBLE_DELIVERABLES = 4;
 const NARROW_MAX_VISIBLE_DELIVERABLES = 2;
 const NARROW_DELIVERABLE_LANE_WIDTH = 480;
 
-/**
- * The files that a turn made. When there is no room for all, only the newest are shown until the user asks for the
- * others.
- */
+/** The files that a turn made. Without room for all, only the newest are shown until the user asks for the others. */
 export function DeliverableLane({ files }: { files: readonly Deliverable[] }) {
   const { t, format } = useI18n();
   const lane = useRef<HTMLDivElement>(null);

@@ -65,10 +65,7 @@ export function isImageFile(filePath: string): boolean {
   return IMAGE_EXTENSIONS.has(extensionOf(filePath));
 }
 
-/**
- * What a click on such a file does, for its tooltip: the name of the usual program, or "preview". Empty if neither
- * fits.
- */
+/** For the tooltip of a file: the name of its usual program, or the word for a preview of a PDF. Empty for others. */
 export function getOpenWithLabel(filePath: string): string {
   const isPdf = extensionOf(filePath) === "pdf";
   return isPdf ? getI18n().chatExtras.attachments.preview : getProgramName(filePath);

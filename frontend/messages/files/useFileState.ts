@@ -11,18 +11,14 @@ interface FileState {
 
 const unknown: FileState = { isMissing: false, isDirectory: false };
 
-/**
- * Whether the file that a message names exists, and its size. The host is asked once the file is near the visible part
- * of the page.
- */
+/** Whether a file that a message names exists, and its size. Read when it is near the visible part of the page. */
 export function useFileState(path: string, isNear: boolean): FileState {
   const { conversationId, workspacePath, outputsRev } = useChatScope();
   const [state, setState] = useState(unknown);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision says that the files have changed
   useEffect(() => {
-    // Without a conversation, as for a message that is still being sent, nothing says in which folders to look for the
-    // file.
+    // Without a conversation, as while a message is being sent, nothing says in which folders the file may lie.
     if (!isNear || !conversationId) return;
     let isCurrent = true;
     readState(path, conversationId, workspacePath).then(

@@ -14,10 +14,7 @@ import { useStableList } from "./useStableList.ts";
 
 interface AnswerSectionProps {
   message: ChatAssistantMessage;
-  /**
-   * When the turn began. That may be long before this answer: what the user adds to a running turn splits it into
-   * several answers.
-   */
+  /** When the turn began. What the user adds to a running turn splits it, so this answer may have begun later. */
   startedAt: number;
   fileMentions: FileMentionResolver | undefined;
   /** The tool calls of all answers of the turn. The sources that they found are numbered across all these answers. */

@@ -23,7 +23,8 @@ const usersPlugins: Options["remarkPlugins"] = [
 const answersPlugins = [...usersPlugins, drawLineBreaks];
 
 /**
- * Replaces the parser's own filter, which would remove file paths. `MarkdownLink` decides which addresses become links.
+ * Replaces the parser's own filter, which would remove addresses such as "C:/offer.pdf". `MarkdownLink` decides which
+ * addresses become links.
  */
 const keepAddress = (address: string) => address;
 
@@ -50,10 +51,7 @@ interface DrawnNode {
   children?: DrawnNode[];
 }
 
-/**
- * Removes the `<ol>` or `<ul>` around list items: the pieces of a long list are parsed separately and share one list
- * element.
- */
+/** Removes the list element around the items: the pieces of a long list are parsed separately and share one. */
 function itemsAlone() {
   return (root: DrawnNode) => {
     root.children = root.children?.flatMap((node) =>

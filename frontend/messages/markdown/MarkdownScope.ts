@@ -14,10 +14,7 @@ export interface MarkdownScope {
   /** The sources that "[1]", "[2]" … in the text stand for. */
   searchResults?: readonly SearchResult[];
   onCitationClick?: (index: number) => void;
-  /**
-   * Finds the address of a picture that the text names by a relative path. Without this function the picture is looked
-   * for among the conversation's files.
-   */
+  /** The address of a picture that the text names by its path. Without one, the conversation's files are searched. */
   pictureAddress?: (source: string) => string | undefined;
   /** Opens a link to another ".md" document. */
   onDocumentLinkClick?: (target: string) => void;

@@ -14,7 +14,7 @@ import { namesFile, openerOf } from "./linkOpening.ts";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
 // An answer may hold anything, also what a web page told the model to write. So raw HTML stays text, since no plugin
-// reads it, and an address becomes a web link only if it begins like this.
+// reads it, and an address becomes an `href` only if it begins like this.
 const SAFE_URL_PATTERN = /^(https?:\/\/|mailto:|tel:|#)/i;
 
 const SHORT_TEXT = 16;

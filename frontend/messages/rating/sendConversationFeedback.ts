@@ -10,7 +10,7 @@ import type { Rating } from "./Rating.ts";
 
 const TIMEOUT_MS = 60_000;
 
-/** Sends a rating, together with the whole conversation, to the maker of the program. */
+/** Sends a rating, with its conversation, to the maker of the program. */
 export async function sendConversationFeedback(
   rating: Rating,
   conversationId: string,

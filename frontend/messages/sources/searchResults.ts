@@ -63,9 +63,7 @@ function searchResult(title: string, url: string): SearchResult | undefined {
 }
 
 const NAME = "(?:来源|参考(?:来源|资料)?|sources?|references?)";
-/**
- * The heading above a list of sources. It stands alone on its line, or in running text right before the first source.
- */
+/** The heading above a list of sources: alone on its line, or in running text right before the first source. */
 const HEADING = new RegExp(
   `(?:^|(?<=[。！？.!?]))[ \\t]*(?:#{1,3}[ \\t]*)?\\**${NAME}\\**[ \\t]*[:：]?\\**[ \\t]*(?=$|\\[\\d)`,
   "gim",

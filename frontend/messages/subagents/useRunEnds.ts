@@ -6,10 +6,7 @@ import { isAtWork } from "./subagentActivity.ts";
 
 const ASK_EVERY_MS = 3000;
 
-/**
- * Asks the host every few seconds how these runs have ended, and stores the answer. No event stream reports it any
- * more.
- */
+/** Asks the host every few seconds how these runs ended, since no event stream reports it, and stores the answer. */
 export function useRunEnds(conversationId: string | undefined, runs: readonly SubagentRun[]): void {
   const hasRuns = runs.length > 0;
   const askAll = useEffectEvent((id: string) => Promise.allSettled(runs.map((run) => askForEnd(id, run))));
@@ -46,8 +43,7 @@ async function askForEnd(
     currentTool: undefined,
     currentPath: undefined,
   };
-  // Only a run that is still marked as running is changed: a stop or a wait may have stored its end meanwhile, and more
-  // exactly.
+  // A run that has an end keeps it: a stop or a wait may have stored it meanwhile, and knows better.
   const isOpenRow = (run: SubagentRun) => run.key === key && run.runId === runId && isAtWork(run);
   const { conversations, updateToolCallSubagentRuns } = useChatStore.getState();
   for (const message of conversations[conversationId]?.messages ?? []) {

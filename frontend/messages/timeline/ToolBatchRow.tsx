@@ -16,10 +16,7 @@ interface ToolBatchRowProps {
   isLatest: boolean;
 }
 
-/**
- * Tool calls that directly followed each other, as one line that the user can open to see them. A single call is shown
- * without such a line.
- */
+/** Tool calls that followed each other, as one line that the user can open. A single call is shown by itself. */
 export const ToolBatchRow = memo(function ToolBatchRow({
   parts,
   toolCalls,

@@ -19,7 +19,7 @@ export function resultImages(
   return calls.filter((call) => !isUserProvided(call, messages)).flatMap(imagesOf);
 }
 
-/** Leaves out the images that the answer shows itself, as many models make it do. */
+/** Leaves out the images that the answer shows itself: models like to put them there, too. */
 export function withoutDrawn(images: readonly string[], answer: string): readonly string[] {
   if (images.length === 0) return images;
   const drawn = [...answer.matchAll(/!\[[^\]\n]*\]\(([^\n]*)/g)].map(([, target = ""]) =>

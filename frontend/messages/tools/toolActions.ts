@@ -1,10 +1,7 @@
 import { getLocale } from "../../shell/i18n/language.ts";
 import { toolActionTexts } from "../../shell/i18n/texts/toolWords.ts";
 
-/**
- * Says in the user's language what a tool does. `leaf` is the tool's own name in lower case. Nothing for a tool whose
- * name says enough.
- */
+/** What a tool does, in the user's language. `leaf` is its name in lower case. Nothing if the name says enough. */
 export function toolActionText(
   leaf: string,
   input?: { action?: unknown },

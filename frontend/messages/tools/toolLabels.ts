@@ -41,8 +41,8 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
 
 /**
  * Describes a call of the `mcp` tool that only looks for a server or for its tools. The server's name is shown without
- * the number that the model sees behind it. Servers without Latin letters are all called "server", so that name is left
- * out.
+ * the "tavo_" and the code that the host puts around it. Names without Latin letters all become "server" there, so that
+ * one is left out.
  */
 function gatewayLabel(input: ToolInput, status: ToolStatus): string {
   const action = ["describe", "search", "connect"].find((each) => input?.[each]);

@@ -5,7 +5,7 @@ import { type DirectoryEntry, readDirectoryPage } from "../../shell/desktopBridg
 /** How many entries of a folder are listed. With more, the tree would take noticeably long to draw. */
 export const MAX_DIRECTORY_ENTRIES = 5000;
 
-/** How many folders are read at most when the user filters the tree. */
+/** After this many folders, a filter of the tree reads no further ones. */
 export const MOST_SEARCHED_DIRECTORIES = 500;
 const LISTED_AT_ONCE = 8;
 
@@ -20,10 +20,7 @@ export interface ListedDirectories {
   failures: ReadonlyMap<string, string>;
 }
 
-/**
- * The listings of an explorer's folders. Each folder is read when it is first needed. Whoever asks for it meanwhile
- * waits for the same reading.
- */
+/** The listings of an explorer's folders. Each is read when it is first needed, and once for all who ask meanwhile. */
 export class DirectoryListings {
   readonly #read: typeof readDirectoryPage;
   readonly #changed = new Signal();

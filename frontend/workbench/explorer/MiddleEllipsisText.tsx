@@ -9,10 +9,7 @@ interface MiddleEllipsisTextProps {
   font?: string;
 }
 
-/**
- * One line of text that loses its middle when it is too long. Screen readers do not see it, so the whole text has to
- * stand beside it.
- */
+/** One line of text that loses its middle when it is too long. Screen readers need the whole text beside it. */
 export function MiddleEllipsisText({ text, tailLength = 8, availableWidth, font }: MiddleEllipsisTextProps) {
   const { head, tail } = splitMiddleEllipsis(text, tailLength);
   const drawnHead = useMemo(

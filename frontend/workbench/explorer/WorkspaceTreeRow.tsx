@@ -18,10 +18,7 @@ interface RowSurroundings {
   onContextMenu: (event: MouseEvent, node: NodeApi<WorkspaceTreeNode>) => void;
 }
 
-/**
- * What a row needs besides its node. It comes through a context, because the tree component gives a row nothing but the
- * node.
- */
+/** What a row needs besides its node, which is all that the tree component gives it. */
 export const RowSurroundingsContext = createContext<RowSurroundings>({ width: 0, onContextMenu: () => {} });
 
 export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTreeNode>) {

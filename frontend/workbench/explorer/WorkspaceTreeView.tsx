@@ -122,10 +122,7 @@ export function holdsMatch(node: WorkspaceTreeNode, term: string): boolean {
   return matchesFilter(node, term) || (node.children ?? []).some((child) => holdsMatch(child, term));
 }
 
-/**
- * Opens and closes folders in the tree component until they are as `expandedPaths` says. `onToggle` hears only of the
- * folders that the user toggles.
- */
+/** Keeps the tree's open folders as `expandedPaths` says. `onToggle` hears only of those that the user toggles. */
 function useOpenState(
   tree: { current: TreeApi<WorkspaceTreeNode> | null },
   data: readonly WorkspaceTreeNode[],

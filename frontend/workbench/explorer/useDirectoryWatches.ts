@@ -27,8 +27,7 @@ export function useDirectoryWatches(
       undefined,
       async (path, onChange) => {
         const end = await watch(path, onChange);
-        // A file that was added after the listing and before the watch would be missed, so the folder is read once
-        // more.
+        // A file that was added between the listing and the watch would be missed, so the folder is read again.
         if (listed().has(path)) void listings.refreshDirectory(path);
         return end;
       },

@@ -17,16 +17,13 @@ const unknown: ProjectExplorerState = {
 export function useExplorerState(tab: FileWorkbenchTab) {
   const [ahead, setAhead] = useState<Partial<ProjectExplorerState>>({});
   const merged = { ...unknown, ...tab.explorerState, ...ahead };
-  // With every change of the workbench the host sends this list anew, though it holds the same folders.
+  // With every change of the workbench the host sends this list anew, even if it holds the same folders.
   const state = { ...merged, expandedDirectoryPaths: useStableList(merged.expandedDirectoryPaths) };
   const latest = useRef(state);
   latest.current = state;
   const unanswered = useRef(0);
 
-  /**
-   * Changes the state. A change that builds on the last state has to be a function: a second click may come before the
-   * first one is drawn.
-   */
+  /** Give a function if the change builds on the last state: two clicks may come before the first is drawn. */
   const update = (
     change: Partial<ProjectExplorerState> | ((last: ProjectExplorerState) => Partial<ProjectExplorerState>),
   ) => {

@@ -5,10 +5,7 @@ const KEY_STEPS: Record<string, number> = { ArrowLeft: 24, ArrowRight: -24 };
 
 const clamp = (width: number) => Math.max(MIN_PROJECT_TREE_WIDTH, Math.min(MAX_PROJECT_TREE_WIDTH, width));
 
-/**
- * The tree's width, and the event handlers of the handle at its left edge. A new width is stored once, when the drag
- * ends.
- */
+/** The tree's width, and the events of the handle at its left edge. A new width is stored when a drag ends. */
 export function useTreeResize(storedWidth: number, store: (treeWidth: number) => void) {
   const press = useRef<{ x: number; width: number; last?: number }>(undefined);
   const [dragged, setDragged] = useState<number>();

@@ -48,10 +48,7 @@ const NAME_RULES: Rule[] = [
   [".env .gitignore .gitattributes .editorconfig .npmrc .prettierrc", FileCog, "config"],
 ];
 
-/**
- * The first rule that names the extension applies: a ".key" file is a presentation, though it could also be a secret
- * key.
- */
+/** The first rule with the extension applies: ".key" is a presentation, though it could also be a secret key. */
 const EXTENSION_RULES: Rule[] = [
   [
     "ts tsx js jsx mjs cjs vue svelte py pyw rs go java kt kts c cc cpp cxx h hpp hxx cs swift dart php rb scala " +

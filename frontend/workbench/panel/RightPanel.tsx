@@ -18,9 +18,7 @@ import "./workbench.css";
 
 const SHEET_TABS_PX = 72;
 
-/**
- * The workbench, a panel beside the chat. When it is maximised, it takes the chat's place, and the chat floats over it.
- */
+/** The workbench, a panel beside the chat. Maximised, it takes the chat's place, and the chat floats over it. */
 export default function RightPanel() {
   const { workbench } = useTexts(workbenchTexts);
   const sheet = useRef<HTMLElement>(null);
@@ -32,8 +30,7 @@ export default function RightPanel() {
   const extra = useExtraTabStore(({ content, isActive }) => (isActive ? content : null));
   const activeTab = extra ? undefined : workbenchTabs.find(({ id }) => id === activeWorkbenchTabId);
   useEffect(() => {
-    // A web page is drawn outside of `<body>`, where the panel cannot round its corners. It takes them from the
-    // variable that is set here.
+    // A web page is drawn outside of `<body>`, where the panel cannot round its corners. This variable does.
     const { style } = document.documentElement;
     style.setProperty("--tavo-view-corners", "0 0 11px 11px");
     return () => void style.removeProperty("--tavo-view-corners");
@@ -80,18 +77,12 @@ export default function RightPanel() {
   );
 }
 
-/**
- * Whether the tab shows a spreadsheet. At its lower edge are the names of its sheets, which the floating chat must not
- * cover.
- */
+/** Whether the tab shows a spreadsheet. The floating chat must not cover the sheets' names at its lower edge. */
 function hasSheetTabs(tab: WorkbenchTab | undefined): boolean {
   return getRendererType((tab && shownFileOf(tab)) ?? "") === "xlsx";
 }
 
-/**
- * Goes from a run or picture that was opened from the chat to the workbench's own tabs. These may have been hidden
- * until now.
- */
+/** Goes from a run or picture that was opened from the chat to the workbench's own tabs, which may be hidden. */
 function leaveExtraTab(): void {
   useExtraTabStore.setState({ isActive: false });
   if (!useBrowserPanelStore.getState().snapshot.visible) command(({ show }) => show());

@@ -57,7 +57,7 @@ export function WorkbenchTabBar({
   const maximize = format(isExpanded ? workbench.exitMaximize : workbench.maximize, {
     surface: workbench[surfaceOf(activeTab)].toLowerCase(),
   });
-  // Only a web page or a file can be maximised. A tree of files or a side chat would gain nothing by it.
+  // The button that maximises is for a web page or a file. A tree of files or a side chat would gain nothing by it.
   const canMaximize = activeTab && (activeTab.type === "browser" || shownFileOf(activeTab));
 
   const rail = tabs.map((tab) => {

@@ -6,10 +6,7 @@ import type { Stop } from "../../shell/features/Feature.ts";
 /** The user has folded the panel himself. Until he unfolds it, new tabs leave it folded. */
 let isFoldedByHand = false;
 
-/**
- * Called when the user unfolds the panel. It shows the tabs of the open conversation, or the launcher if there are
- * none.
- */
+/** Called when the user unfolds the panel. Shows the tabs of the open conversation, or the launcher if it has none. */
 export function unfoldPanel(): void {
   useSettingsStore.getState().setRightPanelCollapsed(false);
   command(({ show }) => show());

@@ -3,10 +3,7 @@ import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { isWorkspacePath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 import { withFolderOpen } from "../paths/withFolderOpen.ts";
 
-/**
- * Shows a folder after a click on its name in the path above a file. If an open explorer tab holds the folder, it is
- * used; otherwise a new one opens.
- */
+/** Shows a folder of the breadcrumb above a file in an explorer tab: an open one that holds it, or a new one. */
 export async function navigateFromFileTab(
   directoryPath: string,
   workspaceRoot: string | null,

@@ -7,10 +7,7 @@ export function shownFileOf(tab: WorkbenchTab): string | undefined {
   return (tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath) || undefined;
 }
 
-/**
- * The unsaved files that would be lost if the tab were closed. For an explorer, these are all unsaved files in its
- * folder.
- */
+/** The unsaved files that closing the tab would lose: for an explorer, all those in its folder. */
 export function unsavedFilesOf(tab: WorkbenchTab, unsaved: readonly string[]): string[] {
   if (tab.type !== "file") return [];
   const place = normalizedFsPath(tab.filePath);

@@ -29,8 +29,7 @@ export function startExtraTab(): Stop {
     }),
     useBrowserPanelStore.subscribe(({ snapshot }, { snapshot: before }) => {
       if (snapshot.conversationId !== before.conversationId) closeExtraTab();
-      // While the agent is busy, it may turn to another web page. That must not hide the run or picture that the user
-      // is looking at.
+      // A busy agent may turn to another web page. That must not hide the run or picture that the user is looking at.
       else if (snapshot.activeWorkbenchTabId !== before.activeWorkbenchTabId && !snapshot.agentStatus.busy)
         useExtraTabStore.setState({ isActive: false });
     }),

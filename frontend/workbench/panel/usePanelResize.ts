@@ -13,10 +13,7 @@ interface Press {
   last?: DraggedWidth;
 }
 
-/**
- * The panel's width, and the event handlers of the handle at its edge. The host gets the new width once, when the drag
- * ends.
- */
+/** The panel's width, and the event handlers of its handle. The host gets a new width once, when a drag ends. */
 export function usePanelResize(sheet: RefObject<HTMLElement | null>, onMaximize: () => void) {
   const storedWidth = useBrowserPanelStore(({ snapshot }) => snapshot.width);
   const press = useRef<Press>(undefined);

@@ -3,10 +3,7 @@ import { normalizedFsPath, parentDirectoryOf, sameFsPath } from "../../shell/des
 
 const DIRECTORY_REFRESH_DELAY_MS = 150;
 
-/**
- * When something changes on disk, has the listings of the folders concerned read again: each once, however many changes
- * come at a time.
- */
+/** When something changes on disk, has the folders concerned listed again: each once, however many changes come. */
 export class WorkspaceDirectoryRefreshCoordinator {
   readonly #rootPath: string;
   readonly #cachedDirectories: () => Iterable<string>;

@@ -9,8 +9,8 @@ export interface Breadcrumb {
 }
 
 /**
- * The names on the way to a file, each of them a link. They begin at the workspace if the file lies in it, else at its
- * drive.
+ * The names on the way to a file, from the workspace if the file lies in it, else from its drive. The last one is the
+ * file itself.
  */
 export function buildWorkspaceBreadcrumbs(
   currentPath: string,

@@ -1,9 +1,6 @@
 import { joinPath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 
-/**
- * Adds a folder, and the folders on the way to it, to the open folders of a tree. They stand at the end, as the ones
- * opened last.
- */
+/** Adds a folder, and those on the way to it, to the open folders of a tree. They stand at the end, as opened last. */
 export function withFolderOpen(expandedPaths: readonly string[], rootPath: string, folder: string): string[] {
   const root = parsePath(rootPath);
   const names = parsePath(folder).segments.slice(root.segments.length);

@@ -8,9 +8,7 @@ const LARGE_FILE_BYTES = 20 * 2 ** 20;
 
 const pauseAfter = ({ size }: FileVersion) => (size >= LARGE_FILE_BYTES ? 240 : 100);
 
-/**
- * Reports a change of a file once the file holds still: a program that saves it may write many times within a moment.
- */
+/** Reports a change of a file once it holds still: a program that saves it may write many times within a moment. */
 export class PreviewFileRefreshCoordinator {
   readonly #filePath: string;
   readonly #probe: () => Promise<FileVersion | undefined>;

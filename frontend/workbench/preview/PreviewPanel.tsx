@@ -34,10 +34,7 @@ export interface PreviewPanelProps {
   headerTools?: ReactNode;
 }
 
-/**
- * One file with its header. The type of the file decides on the viewer. When the file changes on disk, it is shown
- * anew.
- */
+/** One file with its header, in the viewer for its type. When the file changes on disk, it is shown anew. */
 export default function PreviewPanel({ previewFilePath, ...header }: PreviewPanelProps) {
   const { t } = useI18n();
   const [actions, setActions] = useState<HTMLElement | null>(null);

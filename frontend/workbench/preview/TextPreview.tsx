@@ -52,7 +52,8 @@ export function TextPreview({
   const onPageFailure = useCallback(() => setPageFailed(true), []);
   const hasMark = content.startsWith(BYTE_ORDER_MARK);
   const value = hasMark ? content.slice(1) : content;
-  // Saving writes UTF-8, and only what was read. Any other file would lose some of its content.
+  // Saving writes UTF-8, and only what was read. That would damage a file in another encoding, or one of which only the
+  // beginning was read.
   const isEditable = !truncated && !binary && !foreign;
   const text = useTextEditing({ filePath, version, hasMark, onSaved, onDiscard });
 

@@ -29,9 +29,7 @@ const keptWork = new KeptRecords<KeptWork>({
   },
 });
 
-/**
- * Stores the user's unsaved work for the next start of the program, and deletes what he has saved or given up since.
- */
+/** Stores the user's unsaved work for the next start, and deletes what he has saved or given up since. */
 export function keepWork(): Stop {
   const stops = [
     onFlush(

@@ -22,10 +22,7 @@ export async function noteContent(
   contents.set(keyOf(path, version), await hashOf(content));
 }
 
-/**
- * Whether the file still holds the same. A new time alone says little: programs that sync a folder set it without
- * changing the file.
- */
+/** Whether the file still holds the same: programs that sync a folder give files another time without changing them. */
 export async function holdsSame(path: string, before: FileVersion, now: FileVersion): Promise<boolean> {
   if (isSameVersion(before, now)) return true;
   const known = contents.get(keyOf(path, before));

@@ -50,10 +50,7 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
  */
 const MOST_READS = 3;
 
-/**
- * Reads a text together with its version. If the file is written in between, it is read again, so that the two belong
- * together.
- */
+/** Reads a text together with its version, and again if the file is written in between, so that the two match. */
 async function readStill(
   path: string,
   known: FileVersion,

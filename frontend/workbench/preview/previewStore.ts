@@ -6,9 +6,7 @@ import { isPictureAddress } from "./rendererType.ts";
 interface PreviewState {
   /** The data address of a picture from the chat that is no file. The workbench shows it in a tab of its own. */
   previewFilePath: string | null;
-  /**
-   * Shows a file in its tab, or a picture by its data address. If the user has asked for it, a folded panel unfolds.
-   */
+  /** Shows a file in its tab, or a picture by its data address. If the user asked for it, a folded panel unfolds. */
   openPreview: (path: string, isAsked?: boolean) => void;
   closePreview: () => void;
 }

@@ -47,10 +47,7 @@ export function isPictureAddress(filePath: string): boolean {
 
 const MEGABYTE = 2 ** 20;
 
-/**
- * Larger files of these types are loaded only when the user asks for it, because the page has to hold the whole file in
- * memory.
- */
+/** Larger files of these types are loaded only if the user asks: the page has to hold the whole file in memory. */
 export const BINARY_AUTO_LOAD_LIMITS: Partial<Record<RendererType, number>> = {
   xlsx: 20 * MEGABYTE,
   docx: 50 * MEGABYTE,

@@ -2,9 +2,7 @@ import type { EditorState } from "@codemirror/state";
 import type { FileVersion } from "./fileVersion.ts";
 import { keepUnsavedWork } from "./unsavedWork.ts";
 
-/**
- * Some programs begin a text file with this character, and misread a file without it. So an edit must not remove it.
- */
+/** Some programs begin a text file with this character, and misread it without. So an edit must not remove it. */
 export const BYTE_ORDER_MARK = "\uFEFF";
 
 /** A text with changes that the user has not saved. */

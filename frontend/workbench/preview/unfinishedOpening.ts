@@ -25,10 +25,7 @@ const leave = () => {
 onFlush(leave);
 window.addEventListener("pagehide", leave);
 
-/**
- * Whether the window has hung over this file. If it were opened without being asked, each start of the program would
- * hang.
- */
+/** Whether the window has hung over this file. Opening it unasked would hang every start of the program. */
 export function wasLeftUnfinished(path: string): boolean {
   return unfinished.has(normalizedFsPath(path));
 }

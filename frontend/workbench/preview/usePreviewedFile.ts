@@ -28,9 +28,7 @@ export interface PreviewedFile {
   isOutdated: boolean;
   /** Loads the file even if it is large, or if the window has hung over it before. */
   showAnyway: () => void;
-  /**
-   * Call this after the user has saved the file here, so that the new version does not count as a change from outside.
-   */
+  /** Call this after the user's own save, so that the new version does not count as a change from outside. */
   noteSaved: (version: FileVersion, content?: string) => void;
 }
 

@@ -21,10 +21,7 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
   // A text with unsaved changes opens in the editor, as the user has left it.
   const [isEditing, setEditing] = useState(() => unsavedWorkOf(filePath) !== undefined);
   const [isSaving, setSaving] = useState(false);
-  /**
-   * True while a save is running. `isSaving` changes only with the next drawing, and the user may press the key again
-   * before that.
-   */
+  /** True while a save runs. `isSaving` changes only with the next drawing, and the user may press the key before. */
   const saving = useRef(false);
   const takesFocus = useRef(false);
 

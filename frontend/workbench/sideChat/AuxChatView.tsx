@@ -8,9 +8,7 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 
-/**
- * A side chat: a conversation beside the open one. A button puts its latest answer into the composer of the open one.
- */
+/** A side chat: a conversation beside the open one. A button puts its latest answer into the open one's composer. */
 export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
   const { workbench } = useTexts(workbenchTexts);
   const { auxConversationId: id } = tab;
@@ -18,8 +16,7 @@ export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
   const latestAnswer = useChatStore(({ conversations }) => latestAnswerOf(conversations[id]?.messages ?? []));
   const view = useRef<HTMLElement>(null);
   useEffect(() => {
-    // Conversations are unloaded while the user works elsewhere, side chats too. So this one may have to be loaded
-    // again.
+    // Side chats are unloaded like other conversations while the user works elsewhere.
     if (!isLoaded) void useChatStore.getState().loadConversation(id);
   }, [id, isLoaded]);
   useEffect(() => {

@@ -5,9 +5,7 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 
-/**
- * Opens a side chat: a conversation beside the open one, with the same folder. It is deleted when its tab is closed.
- */
+/** Opens a side chat: a conversation beside the open one, with the same folder. It is deleted with its tab. */
 export async function createAuxChatTab(): Promise<void> {
   const { activeConversationId: workbenchId, snapshot, openAuxChat } = useBrowserPanelStore.getState();
   if (!workbenchId) return;

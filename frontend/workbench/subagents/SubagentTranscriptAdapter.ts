@@ -80,10 +80,7 @@ function toolCallOf(event: SubagentToolEvent, runKey: string, index: number): Ch
   };
 }
 
-/**
- * The input of a tool call as a record. If it is anything else than a JSON object, it becomes the only value of a new
- * record.
- */
+/** The input of a tool call as a record. Anything other than a JSON object becomes the only value of one. */
 export function parseToolInput({
   argsPayload,
   args,

@@ -14,9 +14,7 @@ export interface DocumentViewerProps {
   filePath: string;
   /** The file as it was on disk when the viewer was mounted: the base of what is edited in it. */
   version: FileVersion;
-  /**
-   * The element in the panel's header for the viewer's own buttons. Null when the viewer is drawn for the first time.
-   */
+  /** The element in the panel's header for the viewer's own buttons. Null when the viewer is first drawn. */
   headerActions: HTMLElement | null;
   /** Call this after a save, so that the panel does not take the viewer's own change for a new version and load it. */
   onSaved: (version: FileVersion) => void;

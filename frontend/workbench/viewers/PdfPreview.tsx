@@ -3,10 +3,7 @@ import { buildPreviewUrl } from "../preview/previewUrl.ts";
 import type { DocumentViewerProps } from "./DocumentViewer.ts";
 import { ViewerLoading } from "./ViewerLoading.tsx";
 
-/**
- * Settings of the browser's PDF viewer for the narrow panel: pages fill the width, and no list of pages stands beside
- * them.
- */
+/** For the narrow panel: in the browser's PDF viewer, pages fill the width, with no list of pages beside them. */
 const DISPLAY = "#navpanes=0&view=FitH";
 
 /** Shows a PDF in the browser's own viewer. The frame must have no `sandbox`, which would switch that viewer off. */

@@ -13,10 +13,7 @@ const OPERATORS: Record<string, ValidationOperator> = {
   greaterThan: "gt",
   greaterThanOrEqual: "gte",
 };
-/**
- * Parts of the formulas with which many workbooks check phone numbers and mail addresses. Their users copy them from
- * each other.
- */
+/** Parts of the formulas that check phone numbers and mail addresses. Users copy these formulas from each other. */
 const PHONE = [/LEN\([^)]+\)=11/, /ISNUMBER/, /--LEFT\([^)]+\)>=1/];
 const EMAIL = [/FIND\("@/, /FIND\("\./, /LEN\([^)]+\)>=5/];
 

@@ -34,8 +34,7 @@ function convertCsv(source: string): GridLoadResult {
 
   const csvDelimiter = findDelimiter(text);
   const { rows: data, tallRows } = splitCsv(text, csvDelimiter);
-  // Empty lines above the data become empty rows, so that the data stands in the same rows as in other spreadsheet
-  // programs.
+  // Empty lines above the data become empty rows, so that it stands in the same rows as in a spreadsheet program.
   const rows: RowTable = { len: start + data.length };
   let columnCount = 0;
   for (let ri = 0; ri < start; ri++) rows[ri] = { cells: {} };

@@ -74,8 +74,8 @@ export class ExcelWorkbookAdapter {
   }
 
   /**
-   * The file with the user's changes, and the adapter to go on with once that file is written. Nothing if he has
-   * changed no value and no formula: the file then stays as it is.
+   * The file with the user's changes, and the adapter to go on with once that file is written. Nothing if the file
+   * would stay as it is, for example because he has only changed how cells look.
    */
   async save(edited: EditedWorkbook): Promise<{ bytes: Uint8Array; next: ExcelWorkbookAdapter } | undefined> {
     const edits = findEdits(this.workbook, this.snapshot, edited);

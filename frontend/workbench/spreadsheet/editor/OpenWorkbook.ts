@@ -22,8 +22,8 @@ const MOST_SAVED_BYTES = 36 * 2 ** 20;
 const LONGEST_WAIT_FOR_KEEPING_MS = 1000;
 
 /**
- * For each file, where the user was in it when it was last shown. He returns there when a change on disk has the
- * workbook loaded anew.
+ * For each file, where the user was in it when it was last shown. He returns there when the workbook is loaded anew,
+ * for example after a change on disk.
  */
 const places = new Map<string, WorkbookPlace>();
 /**
@@ -78,9 +78,7 @@ export class OpenWorkbook {
     return draft instanceof Uint8Array ? draft : undefined;
   }
 
-  /**
-   * Shows the former content of a file while the changed file is being read. Gives the function that removes it again.
-   */
+  /** Shows the former content of a file while the changed one is being read. Gives the function that removes it. */
   static showFormer(filePath: string, host: HTMLElement): (() => void) | undefined {
     const former = formers.get(filePath);
     if (!former) return undefined;

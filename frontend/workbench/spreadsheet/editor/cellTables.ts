@@ -1,9 +1,6 @@
 import type { Cells, Snapshot } from "./toEditorSnapshot.ts";
 
-/**
- * The cells of each sheet. They are by far the largest part of a workbook, so they go from one thread to another
- * separately.
- */
+/** The cells of each sheet. They are most of a workbook, so they go from one thread to another separately. */
 export function cellTablesOf({ sheets }: Snapshot): Cells[] {
   return Object.values(sheets).map(({ cellData = {} }) => cellData as Cells);
 }

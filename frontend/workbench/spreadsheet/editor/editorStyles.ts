@@ -9,10 +9,7 @@ import sort from "@univerjs/preset-sheets-sort/lib/index.css?raw";
 import table from "@univerjs/preset-sheets-table/lib/index.css?raw";
 import threadComment from "@univerjs/preset-sheets-thread-comment/lib/index.css?raw";
 
-/**
- * In a narrow panel, the figures about the selected cells would cover the names of the sheets. Only sum and count stay
- * there.
- */
+/** In a narrow panel, the figures about the selected cells would cover the sheets' names. Only sum and count stay. */
 const narrowFooter = `
   section[data-range-selector] { container-type: inline-size }
   @container (width < 640px) {
@@ -37,10 +34,7 @@ const texts = [
 let sheet: CSSStyleSheet | undefined;
 let users = 0;
 
-/**
- * Adds the editor's styles to the page. Gives a function to call when the editor ends: with the last editor the styles
- * go.
- */
+/** Adds the editor's styles to the page. Gives the function that removes them again, with the last editor. */
 export function addEditorStyles(): () => void {
   sheet ??= makeSheet();
   if (users++ === 0) document.adoptedStyleSheets.push(sheet);

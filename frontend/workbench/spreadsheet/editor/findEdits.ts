@@ -58,9 +58,7 @@ function isResult(value: Content["value"]): boolean {
  */
 const COMPUTED_OTHERWISE = /\b(DOLLAR|PROPER|SECOND|WORKDAY\.INTL)\(|DBNum|通用格式/i;
 
-/**
- * The value and the formula of a cell. There may be no cell at all: the editor leaves none where one was moved away.
- */
+/** The value and the formula of a cell. The editor leaves no cell at all where one was moved away. */
 function contentOf(cell: ICellData | null | undefined): Content {
   const { v, t, f, p } = cell ?? {};
   let value: Content["value"];
@@ -96,19 +94,14 @@ export function* pairsOf(
   }
 }
 
-/**
- * Whether two cells have the same formula, or the same value if neither has one. The result of a formula does not
- * count.
- */
+/** Whether two cells have the same formula, or the same value if neither has one. Results do not count. */
 export function isSame(before: ICellData | undefined, after: ICellData | undefined): boolean {
   const was = contentOf(before);
   const is = contentOf(after);
   return was.formula === is.formula && (is.formula !== undefined || was.value === is.value);
 }
 
-/**
- * Whether the editor hides other rows than the file. Totals that count only visible rows then have other results, too.
- */
+/** Whether the editor hides other rows than the file. Totals of visible rows then have other results, too. */
 function hidesOtherRows({ sheets }: WorkbookOutline, { sheets: shown, resources }: Snapshot): boolean {
   const filters = JSON.parse(resources?.find(({ name }) => name === FILTERS)?.data || "{}");
   return sheets.some(({ hiddenRows }, id) => {

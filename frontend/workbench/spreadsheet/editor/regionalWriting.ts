@@ -8,9 +8,7 @@ export interface RegionalWriting {
   isDayFirst: boolean;
   /** The number format for dates that have the default format in the file, which each computer shows in its own way. */
   dayPattern: string;
-  /**
-   * Rewrites an amount in the English way. A text that can be no amount here, such as 1.2.3 or a date, stays as it is.
-   */
+  /** Rewrites an amount in the English way. What can be no amount here, such as 1.2.3 or a date, stays as it is. */
   toEnglish(text: string): string;
   /** Rewrites a formula in the English way. A text that is no formula stays as it is. */
   formulaToEnglish(text: string): string;
@@ -70,8 +68,7 @@ export function regionalWritingOf(
       const english = keepsGroups ? digits.replace(/\B(?=(\d{3})+$)/g, ",") : digits;
       return `${before}${english}${part === undefined ? "" : `.${part}`}${after}`;
     },
-    // Arguments are separated by ";" here. This is also so in Swiss formulas, although Swiss numbers have a decimal
-    // point.
+    // A ";" becomes a "," even where numbers have a decimal point: in Swiss formulas, too, it stands between arguments.
     formulaToEnglish: (text) =>
       text.startsWith("=") && !isEnglish(text, needsSeveral)
         ? rewritten(text, new RegExp(`(?<![\\p{L}\\d_.$])(\\d+)[${decimal}](\\d)|;`, "gu"), ".", ",")

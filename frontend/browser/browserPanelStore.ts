@@ -49,9 +49,7 @@ function actions(set: SetState, get: GetState) {
   return { ...sessionActions(set, get), ...tabActions(set, get) };
 }
 
-/**
- * Functions that switch between the workbenches of conversations, and that keep the copies of those that are not shown.
- */
+/** Switches between the workbenches of conversations, and keeps the copies of those that are not shown. */
 function sessionActions(set: SetState, get: GetState) {
   let unsubscribe: (() => void) | undefined;
   let switches = 0;
@@ -97,8 +95,7 @@ function sessionActions(set: SetState, get: GetState) {
     awaited.push(id);
     try {
       const answer = await ask();
-      // If the user has switched again before this answer, the last switch decides which workbench is shown, as it does
-      // on the host.
+      // When switches overlap, the last one decides which workbench is shown, as it does on the host.
       enter(id, answer, mine === switches);
     } finally {
       awaited.splice(awaited.indexOf(id), 1);

@@ -1,8 +1,6 @@
 const reasons = new Set<string>();
 
-/**
- * Hides the workbench's web page for as long as there is at least one reason. The host is told only when that changes.
- */
+/** Hides the workbench's web page as long as there is at least one reason. The host is told only when that changes. */
 export function setNativeViewSuspended(reason: string, active: boolean): void {
   const wasSuspended = reasons.size > 0;
   if (active) reasons.add(reason);

@@ -16,8 +16,7 @@ const WELCOME_WORKBENCH = "__welcome__";
 export async function startBrowserPanel(): Promise<Stop | undefined> {
   const bridge = window.__TAVOAGENT_BROWSER__;
   if (!bridge) return undefined;
-  // The page may be loaded before the host's services are ready. This request waits for them; a call through the bridge
-  // would fail.
+  // The host's services may not be ready yet. This request waits for them; a call through the bridge would fail.
   await callRoute(health, {});
   // After a reload, the host still shows the web page and the chat overlay that were open before it.
   setNativeViewSuspended(NO_PAGE_AREA, true);
@@ -26,10 +25,7 @@ export async function startBrowserPanel(): Promise<Stop | undefined> {
   const warn = (error: unknown) => log.warn("The workbench could not follow", error);
 
   let switching = 0;
-  /**
-   * Switches to the conversation's workbench. The web page is hidden until the panel shows the tabs to which it
-   * belongs.
-   */
+  /** Switches to the conversation's workbench. The web page is hidden until the panel shows that workbench's tabs. */
   const follow = async (conversationId: string | null) => {
     setNativeViewSuspended("switching", ++switching > 0);
     await setConversation(conversationId ?? WELCOME_WORKBENCH).catch(warn);

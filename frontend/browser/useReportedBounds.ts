@@ -1,9 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 
-/**
- * Calls `report` with the element's place in the window: at once, and whenever the element or the window changes size.
- */
+/** Calls `report` with the element's place in the window: at once, and whenever the element or window changes size. */
 export function useReportedBounds(
   target: RefObject<HTMLElement | null>,
   report: (bounds: Rectangle) => void,

@@ -11,10 +11,7 @@ import { useKnowledgeBaseStore } from "./store/knowledgeBaseStore.ts";
 const FULL_PERCENT = 90;
 const FILLING_PERCENT = 70;
 
-/**
- * The state of the account's cloud service. While it is loaded again, the card keeps its place, so that nothing below
- * it jumps.
- */
+/** The state of the account's cloud service. While that is loaded again, the card keeps its place, so nothing jumps. */
 export function AccountCard() {
   const texts = useTexts(cloudKnowledgeTexts).panel;
   const account = useKnowledgeBaseStore(({ kbAccount }) => kbAccount);

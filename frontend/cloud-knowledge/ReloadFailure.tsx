@@ -7,10 +7,7 @@ interface ReloadFailureProps {
   onRetry: () => void;
 }
 
-/**
- * Says that the last load has failed, above the rows that are still there from the load before. Shows nothing if it
- * went well.
- */
+/** Says that the last load has failed, above the rows from the load before. Shows nothing if it went well. */
 export function ReloadFailure({ title, detail, onRetry }: ReloadFailureProps) {
   const { t } = useI18n();
   if (detail === undefined) return null;

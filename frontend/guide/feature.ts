@@ -7,8 +7,7 @@ import type { Feature } from "../shell/features/Feature.ts";
 import { wasGuideSeen } from "./guideSeen.ts";
 
 async function isNewUser(): Promise<boolean> {
-  // The program may come with hosted models, which need no set-up and so no guide. They are enabled once their key is
-  // loaded.
+  // The program may come with hosted models, which need no set-up. They are enabled once their key is loaded.
   const hostedModels = useSettingsStore.getState().hydrateProviderSecret(HOSTED_PROVIDER_ID);
   await Promise.all([splashGone, conversationIndexComplete(), hostedModels]);
   return (

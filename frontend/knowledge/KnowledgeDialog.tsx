@@ -62,8 +62,7 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
   };
 
   const Icon = isBusy ? LoaderCircle : isNote ? PenLine : FolderPlus;
-  // The host accepts a new page only directly in a category: not in a folder below one, and not where source material
-  // lies.
+  // The host accepts new pages only directly in a category: not in a folder below one, nor among source material.
   const others = categories.filter(
     (path) => path !== defaultCategory && !path.includes("/") && !isEvidenceCategory(path),
   );

@@ -21,9 +21,7 @@ import { categoryPaths, isEmpty } from "./listing.ts";
 
 const loadGraphView = () => import("./graph/KnowledgeGraphView.tsx");
 
-/**
- * Loads the knowledge base when this page is shown, and again whenever a link elsewhere asks for one of its documents.
- */
+/** Loads the knowledge base when this page is shown, and again when a link elsewhere asks for one of its documents. */
 function useFreshKnowledge(): void {
   useEffect(() => {
     const takeUp = () => {
@@ -86,8 +84,7 @@ export default function LocalKnowledgeBasePanel() {
           tab="health"
           icon={HeartPulse}
           label={texts.tabHealth}
-          // Until the first health check has run, only the imported documents that still wait to be worked into pages
-          // are counted.
+          // Until the first health check, counts only the imported documents that still wait to be worked into pages.
           count={lint ? issueCountOf(lint) : listing.pendingPaths.length}
         />
       </Tabs.List>

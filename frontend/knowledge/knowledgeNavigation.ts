@@ -5,9 +5,7 @@ import type { LinkOpener } from "../shell/features/Feature.ts";
 export const KNOWLEDGE_VIEW = "localKnowledgeBase";
 
 interface KnowledgeNavigationStore {
-  /**
-   * The path in a link that the user has clicked elsewhere, such as in a chat. Kept until the knowledge page opens it.
-   */
+  /** The path of a link that the user has clicked elsewhere, as in a chat. Kept until the knowledge page opens it. */
   pendingPath: string | null;
   open(path: string): void;
   clear(): void;

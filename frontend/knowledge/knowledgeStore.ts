@@ -159,8 +159,7 @@ export async function createCategory(name: string): Promise<void> {
 
 export async function createNote(category: string, name: string, text: string): Promise<void> {
   const texts = getTexts(knowledgeBaseTexts).local;
-  // The host would overwrite a page of the same name. The list is read anew, since the agent may have made one a moment
-  // ago.
+  // The host would overwrite a page of this name. The list is read anew: the agent may have made one a moment ago.
   const listing = await callRoute(api.listKnowledge, {});
   const title = name.replace(/\.md$/i, "").trim();
   const target = `${category}/${title}.md`.toLowerCase();

@@ -71,10 +71,7 @@ function withoutAnchor(link: string): string {
   return percentDecoded(link.replace(/[#?].*/s, "")).replaceAll("\\", "/");
 }
 
-/**
- * Finds the document that a link leads to, even if the folder in the link is wrong: no two pages have the same file
- * name.
- */
+/** Finds a link's document even if its folder is wrong: the file name is the page's title, which only one page has. */
 export function resolveDocumentLink(
   listing: KnowledgeTreeListing,
   currentPath: string,

@@ -1,10 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { failureText } from "../shell/toasts/showFailure.ts";
 
-/**
- * Gives the result of `load`. It loads again when another function is passed; an answer of the earlier one is then
- * dropped.
- */
+/** Gives the result of `load`. Loads again when another function is passed, and drops an answer of the earlier one. */
 export function useLoaded<Value>(load: () => Promise<Value>) {
   const [attempt, setAttempt] = useState(0);
   const [result, setResult] = useState<{ value?: Value; error?: string }>({});

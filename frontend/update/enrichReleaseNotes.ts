@@ -3,10 +3,7 @@ import { fetchUrlJson } from "../shell/desktopBridge/outsideFetch.ts";
 const RELEASE_PAGE = /https:\/\/github\.com\/([^/\s]+)\/([^/\s]+)\/releases\/tag\/([^\s)]+)/;
 const RELEASE_API = "https://api.github.com";
 
-/**
- * If the release notes are little more than a link to a release page, replaces them with the text of that page. Never
- * rejects.
- */
+/** Replaces release notes that are little more than a link to a release page with that page's text. Never rejects. */
 export async function enrichReleaseNotes(
   rawNotes: string,
   ask: typeof fetchUrlJson<{ body?: string }> = fetchUrlJson,

@@ -21,8 +21,7 @@ export function startUpdates(): Stop {
       setUpdateFailure(null);
     }),
     on("update:downloaded", takeDownloaded),
-    // `updateInstalling` stays as it is: an update that is already downloaded can be installed even if a later check
-    // fails.
+    // `updateInstalling` stays: an update that is already downloaded can be installed even if a later check fails.
     on("update:error", (failure) => {
       setUpdateDownloadProgress(null);
       setUpdateFailure(failure);
@@ -45,8 +44,7 @@ function takeDownloaded({ version, releaseDate = "" }: UpdateEvents["update:down
   settings.setUpdateDownloadProgress(null);
   settings.setUpdateFailure(null);
   settings.setUpdateInstalling(true);
-  // If the check has already told of this version, its release notes are known. This event has none, so nothing is
-  // replaced.
+  // If the check has already told of this version, its release notes are known, which this event does not have.
   if (!version || settings.updateInfo?.version === withoutV(version)) return;
   settings.setUpdateInfo({
     version: withoutV(version),

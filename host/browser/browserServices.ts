@@ -23,8 +23,7 @@ export async function startBrowserServices(window: AppWindow, dataDirectory: str
   const downloads = new BrowserDownloadManager({
     async downloadsFolder() {
       const folder = await userFolder("downloads");
-      // In offices the downloads folder is often on a network drive. If that does not answer, files go to the home
-      // folder.
+      // In offices the downloads folder is often on a network drive. If that is gone, files go to the home folder.
       return checkReachable(folder).then(
         () => folder,
         () => homedir(),

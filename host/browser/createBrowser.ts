@@ -22,10 +22,7 @@ export interface BrowserDomain extends HostDomain {
   browserTools: ToolBundleProvider;
 }
 
-/**
- * The browser beside the chat, the web search and the agent's browser tool. Their code is loaded when it is first
- * needed.
- */
+/** The browser beside the chat, the web search and the agent's browser tool. Their code is loaded when first needed. */
 export function createBrowser(context: BrowserContext): BrowserDomain {
   const { dataDirectory, window, views } = context;
   const panel = window && createPanel(window, dataDirectory, views);
@@ -59,8 +56,7 @@ function createPanel(window: AppWindow, dataDirectory: string, views: () => Prom
   for (const [action, operation] of Object.entries(panelOperations)) {
     handle(`browser-panel:${action}`, ({ panel }) => panel[operation]);
   }
-  // Asks only if the browser panel has been used. Otherwise no page can hold unfinished work, and there is no need to
-  // load the panel.
+  // If the browser panel was never used, no page can hold unfinished work, and the panel need not be loaded.
   window.handle(
     "browser-panel:holds-unfinished-work",
     async () => (await started)?.holdsUnfinishedWork() ?? false,

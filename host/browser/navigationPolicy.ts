@@ -40,7 +40,10 @@ export function leavesSchemeOpen(typed: string): boolean {
   return !isAllowedBrowserUrl(typed);
 }
 
-/** Whether the address is tried with http first: local names and IP numbers seldom have a certificate. */
+/**
+ * Whether the address is tried with http first: local names and IP numbers seldom have a certificate. Where a port is
+ * given, https comes first, since the port may speak either.
+ */
 function isInHouse(text: string): boolean {
   const host = URL.parse(`http://${text}`)?.host ?? "";
   return /^[\d.]+$|^\[.*\]$|(^|\.)(localhost|local|lan|internal|intranet|corp|home)$/.test(host);

@@ -10,7 +10,7 @@ import { useI18n } from "../../shell/i18n/language.ts";
 import { useReportedBounds } from "../useReportedBounds.ts";
 
 /**
- * How often the overlay gets an answer that is being written. Each update carries the whole turn, and the host would
+ * Time between two updates of an answer that is being written. Each update carries the whole turn, and the host would
  * not pass on more of them.
  */
 const STREAMING_INTERVAL_MS = 100;

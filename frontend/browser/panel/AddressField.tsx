@@ -13,10 +13,7 @@ import { isBlank } from "./tabLabels.ts";
  */
 const JUST_OPENED_MS = 2000;
 
-/**
- * Shows a tab's address and lets the user type another. What he types stays, even if the page changes its address
- * meanwhile.
- */
+/** Shows a tab's address, and lets the user type another. What he types stays, even if the page moves on meanwhile. */
 export function AddressField({ tab }: { tab: BrowserTabState | undefined }) {
   const { panel } = useTexts(browserTexts);
   const field = useRef<HTMLInputElement>(null);
@@ -51,8 +48,7 @@ export function AddressField({ tab }: { tab: BrowserTabState | undefined }) {
         value={typed ?? address}
         onChange={({ target }) => setTyped(target.value)}
         onFocus={({ target }) => target.select()}
-        // Drops what the user has typed, unless he only switches to another window: then this field stays the active
-        // element.
+        // Drops what the user has typed, unless he only switches to another window: this field then stays active.
         onBlur={({ target }) => document.activeElement !== target && setTyped(undefined)}
         onKeyDown={onKeyDown}
       />
@@ -61,10 +57,7 @@ export function AddressField({ tab }: { tab: BrowserTabState | undefined }) {
   );
 }
 
-/**
- * Makes the site's name stand out. A user name and password in front of it are left out, because they could pose as a
- * site.
- */
+/** Makes the site's name stand out. Leaves out a user name and password in front of it, which could pose as a site. */
 function AddressAtRest({ address }: { address: string }) {
   const url = URL.parse(address);
   if (!url) return null;

@@ -15,9 +15,7 @@ interface BrowserPanelProps {
   onTitleBarDoubleClick?: () => void;
 }
 
-/**
- * The active browser tab of the workbench that is shown. The host lays the web page over the area below the toolbar.
- */
+/** The active browser tab of the shown workbench. The host lays the web page over the area below the toolbar. */
 export function BrowserPanel({
   showTabs = false,
   showMenu = true,

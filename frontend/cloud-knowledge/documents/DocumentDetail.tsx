@@ -25,8 +25,7 @@ export function DocumentDetail({ id }: { id: string }) {
   const [opener] = useState(() => document.activeElement as HTMLElement | null);
   useEffect(() => () => opener?.focus(), [opener]);
   const layer = useRef<HTMLElement>(null);
-  // Only Escape closes the document, not a click outside of it: the user may go on using the list of knowledge bases
-  // beside it.
+  // Only Escape closes the document, not a click outside: the user may go on using the knowledge bases beside it.
   useDismissibleLayer(true, layer, clearDocDetail, "*");
   return (
     <section

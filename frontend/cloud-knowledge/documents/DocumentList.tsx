@@ -135,10 +135,7 @@ function Rows() {
   );
 }
 
-/**
- * Loads the list again every few seconds while a document is being processed: the service does not report when it has
- * finished.
- */
+/** Loads the list every few seconds while a document is processed: the service does not report when it is done. */
 function useProcessingWatch(): void {
   const documents = useKnowledgeBaseStore(({ docList }) => docList);
   const isLoading = useKnowledgeBaseStore(({ docLoading }) => docLoading);

@@ -177,9 +177,7 @@ async function fetchPage(url: string): Promise<string> {
   return content;
 }
 
-/**
- * `status` tells the user what is being done; it is undefined when nothing is. Closing the dialog also stops the model.
- */
+/** `status` tells the user what is being done; undefined when nothing is. Closing the dialog also stops the model. */
 function useParsing(onResult: (result: Result) => void, onError: (error: string | undefined) => void) {
   const texts = useTexts(cloudKnowledgeTexts).urlParse;
   const [status, setStatus] = useState<string>();

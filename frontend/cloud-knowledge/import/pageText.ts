@@ -13,10 +13,7 @@ const ENTITIES: Record<string, string> = {
   "#x27": "'",
 };
 
-/**
- * Turns the bytes of a web page into text. Many old Chinese pages are in GBK, and others name their encoding in a
- * `<meta>` tag.
- */
+/** Decodes a web page. Many old Chinese pages are in GBK, and others name their encoding in a `<meta>` tag. */
 export function decodePage(bytes: Uint8Array): string {
   const head = new TextDecoder("latin1").decode(bytes.subarray(0, HEAD_BYTES));
   const [, declared] = /<meta[^>]*charset\s*=\s*["']?([\w-]+)/i.exec(head) ?? [];

@@ -84,8 +84,7 @@ export async function parseContentWithLLM(
       maxTokens: MAX_TOKENS,
       signal,
     });
-    // The model has to write the whole page anew. An answer that was cut off lacks the end of a long page, so it is not
-    // used.
+    // The model has to write the whole page anew. If its answer was cut off, the end of a long page is missing.
     const sections = isCutOff ? [] : sectionsOf(reply);
     if (sections.length === 0) return fallbackParse(html, sourceUrl);
     const title = firstLineOf(reply).trim() || article?.title || texts().untitledDocument;

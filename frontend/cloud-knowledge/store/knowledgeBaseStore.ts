@@ -32,7 +32,7 @@ interface Actions {
   setDocPageNum(page: number): void;
   uploadDoc(file: File): Promise<boolean>;
   upsertTextDoc(title: string, texts: string[], sourceUrl?: string): Promise<boolean>;
-  /** Has the service process a document again after that has failed. */
+  /** Has the service process a document again whose processing has failed. */
   retryDoc(id: string): Promise<boolean>;
   deleteDoc(id: string): Promise<boolean>;
   resetUploadState(): void;
@@ -72,10 +72,7 @@ export const useKnowledgeBaseStore = create<KnowledgeBaseState & Actions>()((set
   const setStatus = (id: string, Status: KbInfo["Status"]) =>
     set(({ kbList }) => ({ kbList: kbList.map((kb) => (kb.KbId === id ? { ...kb, Status } : kb)) }));
 
-  /**
-   * Also loads the knowledge bases and the account: the number of documents and the used storage change with every
-   * document.
-   */
+  /** Also loads the knowledge bases and the account, since each document changes the counts and the used storage. */
   const reload = async () => {
     await get().fetchDocList();
     await get().fetchKbList();
@@ -299,8 +296,7 @@ export function pageCount(total: number): number {
   return Math.max(1, Math.ceil(total / PAGE_SIZE));
 }
 
-// The page is not reloaded when the user signs out or into another account, which must not see the data of the one
-// before.
+// The page is not reloaded when the user signs out or into another account, which must not see the old one's data.
 useAuthStore.subscribe(({ user }, before) => {
   if (user?.loginName === before.user?.loginName) return;
   forgetAll();

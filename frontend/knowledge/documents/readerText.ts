@@ -2,9 +2,7 @@ import { formatDate } from "../../shell/i18n/formatDate.ts";
 
 const FRONTMATTER = /^\uFEFF?---\r?\n(?:[\s\S]*?\r?\n)??---(?:\r?\n|$)/;
 
-/**
- * Removes the front matter, and the first heading if it only repeats the title, which the reader shows above the text.
- */
+/** Removes the front matter, and the first heading if it repeats the title, which the reader shows above the text. */
 export function stripDuplicateTitle(content: string, title: string): string {
   const text = content.replace(FRONTMATTER, "");
   const [heading = "", headingText] = /^\s*#[ \t]+(.*)\r?\n?(?:\r?\n)?/.exec(text) ?? [];

@@ -14,10 +14,7 @@ export interface TreeRow {
   folder?: { count: number; isExpanded: boolean };
 }
 
-/**
- * The rows that the tree shows, from the top. `filter` comes from `foldText`; while it is set, every folder with a
- * match is open.
- */
+/** The rows that the tree shows. `filter` comes from `foldText`; while it is set, all folders with a match are open. */
 export function treeRows(
   { rootFiles, tree }: KnowledgeTreeListing,
   filter: string,

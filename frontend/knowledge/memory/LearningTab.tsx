@@ -55,8 +55,7 @@ export function LearningTab() {
       () => "",
       (refusal) => failureText(refusal) || texts.deleteFailed,
     );
-    // The list is loaded again even if the deletion has failed: the file may have changed, and with it the IDs of the
-    // lessons.
+    // Loaded again even if the deletion has failed: the file may have changed, and with it the IDs of the lessons.
     await load();
     setError(failure);
     if (!failure) setAsked(undefined);

@@ -21,7 +21,7 @@ export type MemoryEditIntent =
 
 /**
  * Makes the edit in the current document, which the agent may have changed since it was loaded. Resolves with undefined
- * if the entry is gone.
+ * if the entry is gone, or if the document keeps changing.
  */
 export async function saveIntent(
   choice: DocumentChoice,
@@ -42,9 +42,7 @@ export async function saveIntent(
   return undefined;
 }
 
-/**
- * Makes the edit in `fresh`. If the document has changed since it was loaded, the entry is found again by its content.
- */
+/** Makes the edit in `fresh`. If the document has changed since it was loaded, finds the entry by its content. */
 export function reconcileIntent(
   loaded: MemoryEntry[],
   fresh: MemoryEntry[],

@@ -26,9 +26,7 @@ export function useSoulAutosave(stored: string) {
 }
 
 function createSaver(stored: string, show: (change: (state: SaveState) => SaveState) => void) {
-  /**
-   * The text that the file has or is about to get. Undefined after a failed save, so that the same text is sent again.
-   */
+  /** The text that the file has or is about to get. Undefined after a failed save, so that it is sent again. */
   let sent: string | undefined = stored;
   let waiting: string | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -9,10 +9,7 @@ export interface InstalledSkill extends SkillDefinition {
   version?: string;
 }
 
-/**
- * The skills that are available in a workspace, one for each name. A draft does not count until the user has accepted
- * it.
- */
+/** The skills available in a workspace, one for each name. A draft does not count until the user has accepted it. */
 export async function discoverSkills(workspacePath: string | null): Promise<InstalledSkill[]> {
   const { groups } = await callRoute(discoverSkillFiles, { workspacePath });
   const skills = new Map<string, InstalledSkill>();

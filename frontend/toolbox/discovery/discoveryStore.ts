@@ -52,10 +52,7 @@ export function discoveryWorkspace(path = useWorkspaceStore.getState().currentPa
   return path && !isAutoCreatedScratchWorkspace(path) ? path : null;
 }
 
-/**
- * Reads skills and experts again, even while they are still being read: that may have missed a file that was written
- * just now.
- */
+/** Reads skills and experts again, even while they are being read: that may have missed a file written just now. */
 export async function refreshDiscovery(): Promise<void> {
   discoveries.clear();
   void loadRemoteAgents();
@@ -93,10 +90,7 @@ export function allAgents({
   return [...remoteAgents, ...localAgents.filter(({ name }) => !taken.has(name))];
 }
 
-/**
- * Never rejects: if the skills and experts cannot be read, the earlier ones are returned, and the next call tries
- * again.
- */
+/** Never rejects: if nothing can be read, the earlier skills and experts are returned. The next call tries again. */
 async function discoveryOf(workspace: Workspace): Promise<Found> {
   const discovery = discoveries.get(workspace) ?? discover(workspace);
   discoveries.set(workspace, discovery);
@@ -140,7 +134,7 @@ function loadRemoteAgents(): Promise<void> {
   return loading;
 }
 
-// When another account signs in, the experts of the one before are dropped and the new ones loaded.
+// When the user signs in, out or into another account, the old experts are dropped and the new ones loaded.
 useAuthStore.subscribe(({ user }, before) => {
   if (!remoteList || user?.tokenValue === before.user?.tokenValue) return;
   useDiscoveryStore.setState({ remoteAgents: [] });

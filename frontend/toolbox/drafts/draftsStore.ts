@@ -59,8 +59,7 @@ export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise
           isUnwanted ? "rejected-category" : "rejected",
         ).catch(() => {});
     }
-    // If a later sweep has ended before this one, its list is newer. This one would bring back drafts that are settled
-    // by now.
+    // If a later sweep has ended before this one, its list is newer: this one would bring back settled drafts.
     if (workspacePath === discoveryWorkspace() && sweep > shownSweep) {
       shownSweep = sweep;
       useSkillDraftsStore.setState({ drafts });

@@ -20,7 +20,7 @@ export function AgentDetailModal({ agent, onClose }: { agent: ExpertPackage; onC
   const { name, avatar, description, samplePrompts = [], systemPrompt } = agent;
   const isOn = useSettingsStore((state) => !state.disabledAgents.includes(name));
   const isBuiltin = BuiltinAgentProtection.isBuiltin(agent);
-  // The general assistant is listed among the experts, but the user can neither switch it off nor edit it.
+  // The general assistant is listed among the experts, but it cannot be called in, switched off or edited.
   const isExpert = !isDefaultAssistantAgent(agent);
   const uninstall = () => {
     onClose();

@@ -11,9 +11,7 @@ import { saveItemToTavoDir } from "../items/itemFiles.ts";
 import { nameProblem, parseLines, parsePackageList, useItemForm } from "../items/itemForm.ts";
 import { AvatarPicker } from "./AvatarPicker.tsx";
 
-/**
- * Older names of the lists in this form. If they stayed in the file, a list that the user has emptied would come back.
- */
+/** Older names of the lists in this form. If they stayed in the file, a list that the user has emptied would return. */
 const SUPERSEDED_KEYS =
   /^(behavior_guidelines|skill_?bundles|tools|tools_config|(preferred|disabled)_?tools)$/i;
 

@@ -10,9 +10,7 @@ export type ItemKind = "skills" | "agents";
 
 export const MAIN_FILES = { skills: "SKILL.md", agents: "AGENT.md" };
 
-/**
- * The paths of all files below a folder, relative to it. Links are left out: they may lead to any place of the disk.
- */
+/** The paths of all files below a folder, relative to it. Links are left out: they may lead anywhere on the disk. */
 export async function listFiles(
   folder: string,
   skips = (_name: string) => false,

@@ -18,8 +18,7 @@ async function installFromUrl(url: string, slug: string | undefined): Promise<vo
   useInstalling.setState(({ urls }) => ({ urls: [...urls, url] }));
   try {
     const [{ base64 }, { installPackage }] = await Promise.all([
-      // Skips the queue and uses connections of its own, so that a slow download does not hold up the page's other
-      // calls.
+      // Skips the queue and uses connections of its own, so that a slow download does not hold up other calls.
       callRoute(downloadSkill, { url }, { unqueued: true, hostName: "skills" }),
       import("../skills/skillPackages.ts"),
     ]);
@@ -34,9 +33,7 @@ interface InstallButtonProps {
   /** Where to download the skill; undefined if it is part of the program. */
   url?: string;
   name: string;
-  /**
-   * The skill's ID in the catalogue, under which it is installed. It cannot be installed again while it is up to date.
-   */
+  /** The skill's ID in the catalogue, under which it is installed. Not installed again while it is up to date. */
   slug?: string;
   version?: string;
 }

@@ -1,9 +1,7 @@
 const DOTS = "••••••";
 const STRING = String.raw`"(?:[^"\\\n]|\\.)*"`;
 
-/**
- * Matches a name with its text value. It also matches a string alone, so that no match can begin in the middle of one.
- */
+/** Matches a name with its text value. Also matches a string alone, so that no match can begin in the middle of one. */
 const MEMBER = new RegExp(`(${STRING}\\s*:\\s*)(${STRING})|${STRING}`, "g");
 const SECRET_BLOCK = new RegExp(`"(?:env|headers)"\\s*:\\s*\\{(?:${STRING}|[^"{}])*`, "g");
 const MASK = new RegExp(`"${DOTS}#(\\d+)"`, "g");

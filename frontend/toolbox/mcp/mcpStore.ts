@@ -24,9 +24,7 @@ interface McpStore {
   /** Replaces a server of the same name. Its keys are kept only if command, arguments and address stay the same. */
   addServer(config: McpServerConfig, templateId?: string): void;
   removeServer(name: string): void;
-  /**
-   * A field that is given as `undefined` is removed. Without `templateId` the server no longer follows its template.
-   */
+  /** A field given as `undefined` is removed. Without `templateId` the server no longer follows its template. */
   updateServer(name: string, changes: Partial<McpServerConfig>, templateId?: string): void;
   enableServer(name: string): void;
   disableServer(name: string): void;

@@ -1,9 +1,6 @@
 import type { mcpTemplateTexts } from "../../shell/i18n/texts/mcpTemplates.ts";
 
-/**
- * A server that the user can install from the toolbox. Its description and labels are in `mcpTemplateTexts`, under its
- * `id`.
- */
+/** A server that the user can install. Its description and labels are in `mcpTemplateTexts`, under its `id`. */
 export interface McpServerTemplate {
   id: keyof (typeof mcpTemplateTexts)["zh-CN"];
   /** The name that the installed server gets. */
@@ -13,10 +10,7 @@ export interface McpServerTemplate {
   /** "npx" if it is not given. */
   command?: string;
   defaultArgs: string[];
-  /**
-   * A script among the program's resources. It becomes the first argument, and so shifts the positions in
-   * `configurableArgs`.
-   */
+  /** A script among the program's resources. As the first argument, it shifts the positions in `configurableArgs`. */
   bundledScript?: string;
   configurableArgs?: { index: number; placeholder?: string; options?: { value: string; label: string }[] }[];
   /**
@@ -27,10 +21,7 @@ export interface McpServerTemplate {
   defaultTimeout?: number;
 }
 
-/**
- * Each package has an exact version. Otherwise a new release would run on the user's computer before anybody has looked
- * at it.
- */
+/** Exact versions: otherwise a new release would run on the user's computer before anybody has looked at it. */
 export const mcpTemplates: readonly McpServerTemplate[] = [
   { id: "excel", name: "excel", defaultArgs: ["-y", "@negokaz/excel-mcp-server@0.12.0"] },
   { id: "markitdown", name: "markitdown", command: "uvx", defaultArgs: ["markitdown-mcp==0.0.1a8"] },
@@ -71,8 +62,8 @@ export const mcpTemplates: readonly McpServerTemplate[] = [
   {
     id: "lark",
     name: "lark",
-    // `--ignore-scripts`, because an optional dependency downloads a file from GitHub while it is installed. Where
-    // GitHub cannot be reached, the whole installation would fail.
+    // `--ignore-scripts`: an install script fetches the server's keyring, which is optional, from GitHub. Where GitHub
+    // cannot be reached, nothing at all would be installed.
     defaultArgs: [
       ...["-y", "--ignore-scripts", "@larksuiteoapi/lark-mcp@0.5.1"],
       ...["mcp", "--domain", "https://open.feishu.cn"],

@@ -54,8 +54,8 @@ export async function refreshMarketplaceMCPConfigs(): Promise<void> {
 }
 
 /**
- * Keeps the arguments, since they hold the user's choices. Only the path of a bundled script is renewed: it changes
- * with each version of the program.
+ * Keeps the arguments, since they hold the user's choices. Only the path of a bundled script is renewed: it lies in the
+ * program's folder, which may have moved.
  */
 function refreshedArgs({ id, bundledScript }: McpServerTemplate, own: string[], built: string[]): string[] {
   if (bundledScript) return own.length > 0 ? [...built.slice(0, 1), ...own.slice(1)] : built;

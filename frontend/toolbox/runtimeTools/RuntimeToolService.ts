@@ -4,9 +4,7 @@ import { answerBridgeRequest } from "../../run/stream/bridgeAnswers.ts";
 import { inspectRuntimeHealth } from "./inspectRuntimeHealth.ts";
 import { manageMcpServer } from "./manageMcpServer.ts";
 
-/**
- * Carries out tool calls of the agent that only the page can handle, because MCP servers and the account are kept here.
- */
+/** Carries out the agent's tool calls that only the page can handle: MCP servers and the account are kept here. */
 export function handleRuntimeToolBridgeRequest(
   bridgeRequest: BridgeRequest<RuntimeToolRequest>,
 ): Promise<void> {

@@ -31,10 +31,7 @@ async function digest(bytes: Uint8Array): Promise<string> {
   return toBase64(new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>)));
 }
 
-/**
- * The hashes of the files that the last installed package has brought. Empty for a skill that the user has written
- * himself.
- */
+/** The hashes of the files of the last installed package. Empty for a skill that the user has written himself. */
 export async function readInstalled(skillDir: string): Promise<Digests> {
   return readTextFile(await recordOf(skillDir)).then(JSON.parse, () => ({}));
 }

@@ -84,9 +84,7 @@ async function entriesOf(archive: Uint8Array): Promise<Map<string, FileEntry>> {
   return files;
 }
 
-/**
- * Checks the sizes that the archive declares. An entry that turns out larger than declared fails when it is unpacked.
- */
+/** Checks the sizes that the archive declares. An entry that turns out larger than that fails when it is unpacked. */
 function checkLimits(entries: Map<string, FileEntry>): void {
   if (entries.size > MAX_FILES) throw new Error(`Archive holds more than ${MAX_FILES} files`);
   let total = 0;

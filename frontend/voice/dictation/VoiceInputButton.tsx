@@ -41,8 +41,7 @@ export default function VoiceInputButton({ onResult, onActiveChange }: ComposerT
     }
   };
   const finish = () => {
-    // On a double click the recording has already stopped by the second click, and stopping it again would report an
-    // error.
+    // By the second click of a double click, the recording has stopped; stopping it again would report an error.
     if (recorder.status.getState().state === "recording") void write(recorder.stopRecording());
   };
   const finishInTime = useEffectEvent(finish);

@@ -15,9 +15,7 @@ interface RecorderStatus {
 /** Turns one utterance after the other into text. The microphone is open only while it records. */
 export class VoiceRecorder {
   readonly status = createStore<RecorderStatus>(() => ({ state: "idle", errorMsg: "" }));
-  /**
-   * Emitted when the microphone was taken away during a recording. `stopRecording` still gives the words up to then.
-   */
+  /** The microphone was taken away during a recording. `stopRecording` still gives the words up to then. */
   readonly cutShort = new Signal();
   /** Aborted when the recording is cancelled or fails: closes the microphone and ends the upload. */
   #utterance = new AbortController();

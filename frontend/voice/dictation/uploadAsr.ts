@@ -3,10 +3,7 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 import { serviceAddress } from "../../shell/services.ts";
 import { TARGET_SAMPLE_RATE } from "./toWav.ts";
 
-/**
- * The user can neither cancel this request nor dictate again while it runs, so it must end even if the service is
- * silent.
- */
+/** The user can neither cancel this request nor dictate again meanwhile, so it must end even without an answer. */
 const TIMEOUT_MS = 60_000;
 
 interface AsrAnswer {

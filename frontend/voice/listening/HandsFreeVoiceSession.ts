@@ -19,10 +19,7 @@ const MAX_MS_WITHOUT_ANSWER = 5000;
 
 export interface VoiceSnapshot {
   phase: "off" | "starting" | "idle" | "capturing" | "error";
-  /**
-   * How loud the microphone's sound is, 0 to 1. Changes ten times a second, so only a level meter should subscribe to
-   * it.
-   */
+  /** How loud the microphone's sound is, 0 to 1. Changes ten times a second, so only a level meter should follow it. */
   level: number;
   /**
    * How likely it is that somebody is speaking, 0 to 1. A new value is published only together with the next change of
@@ -76,10 +73,7 @@ export class HandsFreeVoiceSession {
   #resampler: StreamResampler | undefined;
   #waiting: Float32Array[] = [];
   #draining: Promise<void> | undefined;
-  /**
-   * Rises whenever the sound is cut, such as by a pause. The speech model's answer about sound from before a cut is
-   * ignored.
-   */
+  /** Rises whenever the sound is cut, as by a pause. The speech model's answers about earlier sound are ignored. */
   #revision = 0;
   #needsReset = false;
   #isDisposed = false;
@@ -136,9 +130,7 @@ export class HandsFreeVoiceSession {
     }
   }
 
-  /**
-   * During a pause no speech is recognised, and an utterance that had begun is dropped. Only the level meter goes on.
-   */
+  /** During a pause no speech is recognised, and an utterance that had begun is dropped. The level meter goes on. */
   setPaused(paused: boolean): void {
     if (paused === this.#isPaused) return;
     this.#isPaused = paused;

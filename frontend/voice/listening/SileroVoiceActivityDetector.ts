@@ -6,9 +6,7 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 
 export const MODEL_SAMPLE_RATE = 16_000;
 export const FRAME_LENGTH = 512;
-/**
- * The model expects the last samples of the previous frame in front of each frame. Without them it notices speech late.
- */
+/** The model expects the last samples of the previous frame in front of each. Without them it notices speech late. */
 const CONTEXT_LENGTH = 64;
 const STATE_SHAPE = [2, 1, 128];
 
@@ -74,8 +72,7 @@ export class SileroVoiceActivityDetector implements VoiceActivityDetector {
     const [runtime, model] = await Promise.all([loadRuntime(), loadModel()]);
     const session = await runtime.InferenceSession.create(model);
     const detector = new SileroVoiceActivityDetector(runtime, session);
-    // The model's first answer takes much longer than all others. Asking about silence now gets it over with before
-    // anybody speaks.
+    // The first answer takes much longer than all others. Asking about silence gets it over with before anybody speaks.
     await detector.predict(new Float32Array(FRAME_LENGTH));
     detector.reset();
     return detector;

@@ -27,7 +27,7 @@ import type { FeatureId } from "./features.ts";
 import { claimTextDispatch, releaseTextDispatch } from "./textDispatch.ts";
 
 const RECOGNITION_LIMIT_MS = 45_000;
-/** After speaking, the microphone stays off for this long: the room still echoes the last words. */
+/** After speaking, the microphone stays paused for this long: the room still echoes the last words. */
 const PAUSE_AFTER_SPEAKING_MS = 300;
 const NOTICE_MS = 4000;
 const HOME_DISPATCH_KEY = "compact-home";
@@ -166,8 +166,7 @@ export class CompactPanel {
       if (this.#recognition === recognition) this.store.setState({ isUnrecognized: true });
       if (error instanceof SpeechGatewayError) this.store.setState({ isKeyRefused: error.status === 401 });
       if (signal.reason === "timeout") this.#notify(notices.asrTimeout);
-      // A `TypeError` means that the connection broke. Its message is the browser's own English one, so the user gets
-      // ours.
+      // A `TypeError` means that the connection broke. Its message is the browser's, in English, so the user gets ours.
       else if (!signal.aborted)
         this.#notify((!(error instanceof TypeError) && messageOf(error)) || notices.asrFailed);
     } finally {

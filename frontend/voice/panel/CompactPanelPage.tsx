@@ -36,8 +36,7 @@ export default function CompactPanelPage({ onClose }: { onClose: () => void }) {
             event.preventDefault();
             (event.currentTarget as HTMLElement).focus();
           }}
-          // Toasts, and the question whether a tool may run, lie outside of the panel. A click on them must not close
-          // it.
+          // Toasts, and the question whether a tool may run, lie outside of the panel. A click there must not close it.
           onInteractOutside={(event) => event.preventDefault()}
         >
           <Primitive.Title className="sr-only">{home.characterAlt}</Primitive.Title>

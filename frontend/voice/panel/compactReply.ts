@@ -25,10 +25,7 @@ export interface CompactReply {
   broadcastText: string;
   htmlBlock?: HtmlBlock;
   visibleText: string;
-  /**
-   * The answer without the parts that are only spoken. Its HTML report is in a code fence, by which the renderer draws
-   * it.
-   */
+  /** The answer without its spoken parts. Its HTML report is in a code fence, so that the chat draws it. */
   markdown: string;
 }
 
@@ -105,9 +102,7 @@ export function parseCompactAssistantResponse(text: string): CompactReply {
   };
 }
 
-/**
- * What is read aloud of an answer. Of a long one it is only the beginning, or only the notice that there is a report.
- */
+/** What is read aloud of an answer: of a long one only the beginning, or only the notice that there is a report. */
 export function selectCompactSpeechText(
   { broadcastText, htmlBlock, visibleText }: CompactReply,
   { streaming = false } = {},

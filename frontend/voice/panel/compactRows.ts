@@ -12,10 +12,7 @@ export type CompactRow =
 /** The row of each message, so that while an answer streams only its own row is worked out again. */
 const knownRows = new WeakMap<ChatMessage, CompactRow>();
 
-/**
- * The rows that the panel shows. Empty ones are left out, but an empty last answer stays: its row tells what the run is
- * doing.
- */
+/** The rows that the panel shows. Empty ones are left out, except for a last answer, which tells what the run does. */
 export function compactRows(messages: readonly ChatMessage[]): CompactRow[] {
   return compactTranscript(messages)
     .map(rowOf)

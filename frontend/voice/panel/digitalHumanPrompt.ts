@@ -3,10 +3,7 @@ const DIGITAL_HUMAN_PROMPT_MARKER_PREFIX = "<!-- tavo-managed-digital-human-prom
 /** A copy from before the text had a marker is recognised by these two pieces. */
 const OLDER_COPY = ["# 数字人 · 语音助手输出规则", "客户端会朗读 `[口播]…[/口播]` 内容"];
 
-/**
- * The rules for the model in the voice panel's project. A copy with the marker is replaced whenever it differs from
- * this text.
- */
+/** The model's rules in the voice panel's project. A copy with the marker is replaced if it differs from this text. */
 export const DIGITAL_HUMAN_AGENTS_MD = `${DIGITAL_HUMAN_PROMPT_MARKER_PREFIX}2 -->
 # 数字人 · 语音助手输出规则
 

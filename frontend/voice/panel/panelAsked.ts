@@ -1,7 +1,4 @@
 import { Signal } from "../../../shared/Signal.ts";
 
-/**
- * Asks for the voice panel. Emit it while a click of the user is being handled: only then does the browser allow full
- * screen.
- */
+/** Asks for the voice panel. Emit it while a user's click is being handled: only then is full screen allowed. */
 export const panelAsked = new Signal();

@@ -3,10 +3,7 @@ const WINDOW_MS = 3000;
 /** The last text that was sent to each place. It outlives the panel, which a double click may close and open again. */
 const lastDispatch = new Map<string, { text: string; time: number }>();
 
-/**
- * Whether the text may be sent now. The same text again within three seconds comes from a double click, or was
- * recognised twice.
- */
+/** Whether the text may be sent now. The same one within 3 seconds is a double click, or was recognised twice. */
 export function claimTextDispatch(key: string, text: string, now = Date.now()): boolean {
   const claimed = text.trim();
   const last = lastDispatch.get(key);

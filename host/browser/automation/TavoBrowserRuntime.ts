@@ -32,9 +32,7 @@ export interface BrowserRuntimeContext {
  */
 export interface BrowserMode {
   embeddedMode: boolean;
-  /**
-   * How `agent-browser` is started. Undefined where the run works in the panel's tabs, which the host drives itself.
-   */
+  /** How `agent-browser` is started. Undefined for a run in the panel's tabs, which the host drives itself. */
   outsideProgram?: BrowserMcpLaunchConfig;
   /** The run's tab in the browser panel; undefined until its first action there. */
   tab?: AgentTab;
@@ -99,10 +97,7 @@ export class TavoBrowserRuntime {
     return unlessAborted(signal, batch);
   }
 
-  /**
-   * When the run is stopped, the call ends at once. The action that is under way goes on in the page, and its result is
-   * dropped.
-   */
+  /** When the run is stopped, the call ends at once. Its last action goes on in the page, but the result is dropped. */
   async #runInPanel(
     panel: BrowserPanelController,
     tab: AgentTab,

@@ -63,9 +63,7 @@ export function nextActionHint(action: string): string | undefined {
   return successHints[action];
 }
 
-/**
- * These patterns match both our own error messages and those of `agent-browser`, which words some of them differently.
- */
+/** These patterns match our own error messages and those of `agent-browser`, which words some of them differently. */
 const NOT_FOUND = /element not found|unknown ref|no element found/i;
 const HIDDEN = /not visible|outside.*viewport/is;
 const TIMED_OUT = /timeout|timed out|超时/i;

@@ -29,10 +29,7 @@ export interface BrowserAutomationContext {
 
 const NO_TOOLS = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
 
-/**
- * Gives the agent its browser tool. The code is loaded with the first run, or as soon as the window has nothing else to
- * do.
- */
+/** Gives the agent its browser tool. The code is loaded with the first run, or once the first screen is at rest. */
 export function createBrowserAutomation(
   context: BrowserAutomationContext,
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>,
@@ -64,10 +61,7 @@ export function createBrowserAutomation(
   });
 
   return {
-    /**
-     * Where the executable of `agent-browser` is missing, the agent gets no browser tool, not even for the panel's
-     * tabs.
-     */
+    /** Without the executable of `agent-browser`, the agent gets no browser tool, not even for the panel's tabs. */
     async browserTools(run) {
       return (await findProgram()).executable ? (await load())(run) : NO_TOOLS;
     },

@@ -97,10 +97,7 @@ export function createTavoBrowserTool(context: BrowserToolContext, run: BackendT
   };
 }
 
-/**
- * Unlike other tools, it emits the events of its calls itself, because the chat gets a shorter text of each result than
- * the model.
- */
+/** Emits the events of its calls itself, since it does not run in `BackendToolExecutionLifecycle` as other tools do. */
 function browserActionTool(
   invoke: (input: Record<string, unknown>, signal: AbortSignal) => Promise<BrowserActionResult>,
   request: BackendChatRequest,

@@ -39,8 +39,7 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
   /** The user clicked a link that opens a new tab, and the tab could not be opened. */
   const popupRefused = new Signal<Error>();
   pages.popupRequested.on(({ url, byHand, opener: { id: openerId, conversationId } }) => {
-    // A new tab opens in the background if the page that wants it is not on screen, or if the user has not clicked
-    // there.
+    // A new tab opens in the background if the page that wants it is not on screen, or if the user has not clicked.
     const workspace = workbenches.get(conversationId);
     const behind = !byHand || workspace?.selectedBrowserTab?.state.id !== openerId;
     const focus = !workspace?.agentStatus.busy;

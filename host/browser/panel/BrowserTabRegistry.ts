@@ -88,10 +88,7 @@ export class BrowserTabRegistry {
     return this.list().find(({ state }) => state.agentTabId === agentTabId);
   }
 
-  /**
-   * If the removed tab was active, the next one becomes active, else the one before it. The caller closes the removed
-   * tab's page.
-   */
+  /** If the tab was active, the next one becomes active, else the one before it. The caller closes the removed page. */
   remove(tabId: string): ManagedTab | undefined {
     const tab = this.#tabs.get(tabId);
     if (this.#activeTabId === tabId) {

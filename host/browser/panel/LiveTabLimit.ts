@@ -77,8 +77,7 @@ export class LiveTabLimit {
   }
 
   #unusedTabs(): ManagedTab[] {
-    // `isLeaving`, not `isLoading`: a page goes on loading for minutes when some of its pictures or scripts can't be
-    // reached.
+    // `isLeaving`, not `isLoading`: a page whose pictures or scripts can't be reached goes on loading for minutes.
     const isInUse = (tab: ManagedTab) =>
       livePage(tab)?.isLeaving || this.isHeld(tab) || this.#screen.shows(tab);
     return this.#liveTabs().filter((tab) => !isInUse(tab));
@@ -122,10 +121,7 @@ export class LiveTabLimit {
   }
 }
 
-/**
- * Whether something was typed into the page. Unloading would lose it, so such a page is unloaded only to make room for
- * another.
- */
+/** Whether something was typed into the page. Since it would be lost, the page is unloaded only to make room. */
 function hasEntries(tab: ManagedTab): boolean {
   return livePage(tab)?.hasEntries ?? false;
 }

@@ -10,8 +10,8 @@ const PERSISTENCE_VERSION = 5;
 const WRITE_DELAY_MS = 250;
 
 /**
- * Stands among the saved conversations for the one workbench of old versions, which had none for each conversation. The
- * first conversation without a saved workbench takes it over.
+ * The name under which the single workbench of old versions stands among the saved conversations. The first
+ * conversation without a saved workbench takes it over.
  */
 export const LEGACY_WORKSPACE = "__legacy__";
 

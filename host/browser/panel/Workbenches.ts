@@ -49,10 +49,7 @@ export class Workbenches {
     return this.#loading;
   }
 
-  /**
-   * The conversation's workbench, if it has been used since the program started. Without an id, that of the active
-   * conversation.
-   */
+  /** The conversation's workbench, if it was used since the start. Without an id, that of the active conversation. */
   get(conversationId = this.activeConversationId): BrowserWorkspace | undefined {
     return this.#live.get(conversationId ?? "");
   }
@@ -70,9 +67,7 @@ export class Workbenches {
     return conversationId === this.activeConversationId;
   }
 
-  /**
-   * The conversation's workbench, restored or made new where necessary. Without an id, that of the active conversation.
-   */
+  /** The conversation's workbench, restored or made if necessary. Without an id, that of the active conversation. */
   async requireWorkspace(conversationId?: string): Promise<BrowserWorkspace> {
     await this.initialize();
     const id = (conversationId ?? this.activeConversationId ?? "").trim();

@@ -15,9 +15,7 @@ export interface AgentTab {
 
 const withoutFocus = { focus: false };
 
-/**
- * Operations with which the agent's tools work in a conversation's own tabs, where the user can watch and take over.
- */
+/** Operations for the agent's tools in a conversation's own tabs, where the user can watch and take over. */
 export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs: TabOperations) {
   const reservations = new Set<(tabId: string) => boolean>();
   const registryOf = (conversationId?: string) => workbenches.get(conversationId)?.registry;

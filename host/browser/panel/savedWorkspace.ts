@@ -1,5 +1,4 @@
-// How a workbench is written to the state file, and restored from it. Side chats are left out, since they end with the
-// program.
+// How a workbench is written to the state file, and restored. Side chats are left out, since they end with the program.
 import { type FileWorkbenchTab, MIN_PROJECT_TREE_WIDTH } from "../../../shared/browserPanel.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { listOf, recordOf } from "../../../shared/looseValues.ts";

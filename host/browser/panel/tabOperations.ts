@@ -161,10 +161,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       return (await Promise.all(pages)).includes(true);
     },
 
-    /**
-     * Before a window closes with all its tabs: asks the user about each page in which he has typed something. False if
-     * he stays.
-     */
+    /** Asks the user about each page in which he has typed something, before a window closes. False if he stays. */
     async mayCloseTabs(conversationId: string): Promise<boolean> {
       const workspace = await workbenches.requireWorkspace(conversationId);
       for (const tab of workspace.registry.list())

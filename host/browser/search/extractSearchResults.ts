@@ -20,8 +20,8 @@ export async function extractSearchResults(
 }
 
 /**
- * Whether the engine wants proof that a human is searching. A page with real results never counts: words such as
- * "captcha" may come from the query, which stands in its address and title.
+ * Whether the engine wants proof that a human is searching. The query itself may contain words such as "captcha". So
+ * its part of the address is not searched for them, nor is the text of a page with results.
  */
 export function isRobotCheck(page: SearchPageContent, engine: SearchEngineTemplate): boolean {
   const { host = "", pathname = "" } = URL.parse(page.url) ?? {};

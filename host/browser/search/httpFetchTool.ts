@@ -102,9 +102,7 @@ async function askDirectly(
   return status + shortened(text, positiveOr(DEFAULT_MAX_CHARS, input.maxChars)) + rest;
 }
 
-/**
- * The page's article, as the reader service returns it. Undefined when that fails: the page is then fetched directly.
- */
+/** The page's article from the reader service. Undefined when that fails: the page is then fetched directly. */
 async function readArticle(
   url: URL,
   fetchFrom: typeof fetch,

@@ -37,10 +37,7 @@ async function loadOnce(view: View, url: string, signal: AbortSignal): Promise<v
   }
 }
 
-/**
- * Whether Bing is redirecting to its home page: waits until `rdr` appears in the address, or the address stays the
- * same.
- */
+/** Whether Bing is redirecting to its home page: waits until `rdr` is in the address, or the address stays the same. */
 async function waitForRdrOrStable(view: View, signal: AbortSignal): Promise<boolean> {
   const deadline = performance.now() + RDR_POLL_LIMIT_MS;
   let previous: string | undefined;

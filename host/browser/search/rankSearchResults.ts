@@ -102,10 +102,7 @@ function score(
   );
 }
 
-/**
- * Splits the query into words. Chinese has no blanks between words, so each pair of neighbouring characters counts as
- * one.
- */
+/** Splits the query into words. Chinese has no blanks, so each pair of neighbouring characters counts as one. */
 export function createQueryProfile(query: string): QueryProfile {
   const phrase = normalizeForMatch(query);
   const words = phrase.match(/[a-z\d][a-z\d._-]+/g) ?? [];

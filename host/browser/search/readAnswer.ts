@@ -25,9 +25,7 @@ export async function readAnswer(
   return { text: decode(bytes, answer.headers.get("content-type") ?? ""), isWhole };
 }
 
-/**
- * Decodes the text by the encoding that the server's header names, otherwise by the one that the page itself declares.
- */
+/** Decodes the text by the encoding that the server's header names, else by the one that the page itself declares. */
 function decode(bytes: Buffer, contentType: string): string {
   const start = bytes.toString("latin1", 0, DECLARED_WITHIN);
   const [, declared = "utf-8"] =

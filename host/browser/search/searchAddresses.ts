@@ -17,10 +17,7 @@ export function googleTarget({ hostname, pathname, searchParams }: URL): string 
   return searchParams.get("q") ?? searchParams.get("url") ?? undefined;
 }
 
-/**
- * Gives all spellings of a page's address one form, whichever engine the link is from. Undefined for anything but a web
- * address.
- */
+/** Gives all spellings of a page's address one form, whichever engine it is from. Undefined if it is no web address. */
 export function canonicalizeSearchUrl(address: string): string | undefined {
   const url = parseWebUrl(address);
   if (!url) return undefined;
@@ -28,7 +25,7 @@ export function canonicalizeSearchUrl(address: string): string | undefined {
   const target = googleTarget(url) ?? (isBingClick && decodeBingRedirect(url.searchParams.get("u")));
   if (target) return canonicalizeSearchUrl(target);
   url.hash = "";
-  // Only parameters that have to go are touched: `URLSearchParams` would also change how the others are escaped.
+  // The query is rewritten only if a parameter has to go: `URLSearchParams` also changes how the others are escaped.
   const tracking = [...url.searchParams.keys()].filter((name) => TRACKING_PARAMETER.test(name));
   for (const name of tracking) url.searchParams.delete(name);
   if (url.pathname !== "/") url.pathname = url.pathname.replace(/\/+$/, "");

@@ -57,8 +57,7 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
   async create(isDisplayed: boolean): Promise<SearchPage> {
     if (!isDisplayed) return this.#background.create(false);
     const { controller, conversationId } = this.#presentation;
-    // Makes sure that the conversation has a workbench. Otherwise the status below would hold for every conversation
-    // without one.
+    // Makes sure that the conversation has a workbench: otherwise the status would hold for all that have none.
     await controller.prepareSession(conversationId);
     controller.setAgentStatus(busy, conversationId);
     const behind = controller.isUserWriting(conversationId);

@@ -69,10 +69,7 @@ export class BrowserDownloadManager {
     this.#takeOldest(viewId)?.reject(reason);
   }
 
-  /**
-   * Saves all downloads of the page in the downloads folder without asking the user, until the returned function is
-   * called.
-   */
+  /** Saves all the page's downloads in the downloads folder without asking, until the returned function is called. */
   claimDownloads(viewId: number, take: (file: Promise<DownloadResult>) => void): () => void {
     this.#claims.set(viewId, take);
     return () => {

@@ -2,10 +2,7 @@ import type { PermissionRequest } from "../../../desktop/views/View.ts";
 
 /** A site gets a permission only when the user allows it. His answer holds until the program ends. */
 export class SitePermissionManager {
-  /**
-   * Answers by site and permission. Questions that are still open are among them, so that a page that asks twice shows
-   * only one.
-   */
+  /** Answers by site and permission. Open questions are among them, so that a page that asks twice shows only one. */
   readonly #answers = new Map<string, Promise<boolean | undefined>>();
 
   async decide({ view, origin, permission }: PermissionRequest): Promise<boolean> {

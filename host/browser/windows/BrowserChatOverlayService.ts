@@ -58,10 +58,7 @@ export class BrowserChatOverlayService {
     return this.#state.visible && this.#state.bounds !== null;
   }
 
-  /**
-   * Sends the state to the overlay soon. Changes that come until then are merged, and the newest state is always sent
-   * last.
-   */
+  /** Sends the state to the overlay soon. Changes until then are merged, and the newest state is always sent last. */
   #schedulePublication(): void {
     if (this.#timer || this.#isPublishing || !this.#isWanted || this.#published === this.#state) return;
     const delay = Math.min(STATE_PUBLISH_INTERVAL_MS * 2 ** this.#failures, MAX_RETRY_DELAY_MS);

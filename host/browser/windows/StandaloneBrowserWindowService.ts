@@ -94,8 +94,7 @@ export class StandaloneBrowserWindowService {
     panel.popupRefused.on(({ message }) => window.send("standalone-browser-panel:failed", { message }));
     connectPanel(window, panel);
     this.#connectWindow(window, panel);
-    // Hidden at first: otherwise the tab that was selected last time would load, although a new one is about to take
-    // its place.
+    // Hidden at first: otherwise the tab that was selected last would load, although a new one is to take its place.
     await panel.hide(SESSION_ID);
     await panel.switchSession(SESSION_ID);
     const ended = window.open().then(async () => {

@@ -7,10 +7,7 @@ const MAX_EXPANDED_WIDTH = 680;
 const DEFAULT_TRANSCRIPT_HEIGHT = 240;
 const DEFAULT_COMPOSER_HEIGHT = 92;
 
-/**
- * Places the chat overlay at the middle of the lower edge of `target`, the web page. It never gets larger than the
- * page.
- */
+/** Places the chat overlay at the middle of the lower edge of `target`, the web page, and never larger than that. */
 export function calculateBrowserChatOverlayBounds(
   target: Rectangle,
   content: OverlayContentSize | undefined,

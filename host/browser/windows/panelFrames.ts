@@ -21,10 +21,7 @@ const frames = {
   },
 };
 
-/**
- * Content security policy of these pages. They only draw what they are sent, and can connect to nobody, not even the
- * API.
- */
+/** Content security policy of these pages. They only draw what they are sent, and can't connect even to the API. */
 const framePolicy = [
   "default-src 'none'",
   "img-src 'self' data: blob: https:",

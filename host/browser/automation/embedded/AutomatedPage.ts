@@ -46,8 +46,8 @@ export class AutomatedPage {
   }
 
   /**
-   * Waits until the user has stopped typing in the page. Both share one keyboard focus, so his next letters would land
-   * in the field that the agent fills in.
+   * Waits until the user has stopped clicking and typing in the page. He and the agent share one keyboard focus, so his
+   * next letters would land in the field that the agent fills in.
    */
   userPause(): Promise<void> {
     const hasPaused = () => performance.now() - this.view.lastUse >= USER_PAUSE_MS;

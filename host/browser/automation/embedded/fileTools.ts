@@ -72,8 +72,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
     // Avoids an unhandled rejection: the download can fail before the click has returned, when nothing awaits it yet.
     download.catch(() => {});
     const giveUp = (reason: unknown) => panel.cancelNextDownload(view.id, reason as Error);
-    // When the run is stopped, the wait has to end as well: otherwise it would take the next file that the user
-    // downloads.
+    // When the run is stopped, the wait has to end as well, or it would take the next file that the user downloads.
     const stop = () => giveUp(signal.reason);
     signal.addEventListener("abort", stop);
     try {

@@ -24,10 +24,7 @@ export interface AgentBrowserConfig {
   ownWindow?: boolean;
 }
 
-/**
- * The outside program `agent-browser`, which automates a browser. It keeps a background process that outlives the
- * agent's runs.
- */
+/** The outside program `agent-browser`, which automates a browser. Its background process outlives the agent's runs. */
 export class AgentBrowserProgram {
   /** Undefined where this build has no such program for the computer. */
   readonly executable: string | undefined;
@@ -133,8 +130,7 @@ function makeExecutable(path: string): void {
   try {
     chmodSync(path, 0o755);
   } catch {
-    // Only the file's owner may change this. In a build that another user has installed, the file is executable
-    // already.
+    // Only the file's owner may change this. In a build that another user has installed, it is executable already.
   }
 }
 

@@ -83,9 +83,7 @@ export class BrowserRelay {
   }
 }
 
-/**
- * The parameters of a DevTools message, if it has this method. Other messages are not even parsed, since most are long.
- */
+/** The parameters of a DevTools message with this method. Other messages are not parsed, since most are long. */
 function paramsOf<Params>(name: string, message: string): Params | undefined {
   if (!message.includes(`"Browser.${name}"`)) return undefined;
   const { method, params } = JSON.parse(message);

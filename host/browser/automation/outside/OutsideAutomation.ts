@@ -41,8 +41,7 @@ export class OutsideAutomation {
       this.#lastSnapshot = current.text;
       return { text: JSON.stringify(snapshotChanges(before, current.text)), isError: false };
     }
-    // When `agent-browser` shares our browser, it does not notice that a file was downloaded earlier, and would wait in
-    // vain.
+    // When `agent-browser` shares our browser, it does not notice an earlier download, and would wait in vain.
     if (name === "wait_for_download" && existsSync(input.path ?? "")) {
       return { text: JSON.stringify({ path: input.path }), isError: false };
     }

@@ -13,10 +13,7 @@ export interface Agent extends HostDomain {
   endConversation(conversationId: string): Promise<void>;
 }
 
-/**
- * The agent that answers chats. Its code is large, so it is only loaded when it is first needed, and the program starts
- * without it.
- */
+/** The agent that answers chats. Its code is large, so it is only loaded when it is first needed. */
 export function createAgent(context: AgentContext): Agent {
   const { folders } = context.conversations;
   const agentsFolder = join(context.agentDirectory, "agents");

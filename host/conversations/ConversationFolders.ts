@@ -2,8 +2,8 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 
 /**
- * The list of conversations, `index.json`, its backup, temporary and damaged copies lie in the same folder as the
- * folders of the conversations. So no conversation may have such a name as its id.
+ * `index.json`, its backup, and its temporary and damaged copies lie beside the folders of the conversations. So no
+ * conversation may have such an id.
  */
 const indexFiles = /^index\.json/i;
 
@@ -34,9 +34,7 @@ export class ConversationFolders {
    * id has no blanks, so this name is never a conversation's.
    */
   readonly unfinishedCopies: string;
-  /**
-   * Ids of the conversations that were deleted since the program started. An id leaves the list when it is used again.
-   */
+  /** Ids of the conversations deleted since the program started. An id leaves the list when it is used again. */
   readonly deleted = new Set<string>();
   readonly #sessions: string;
 

@@ -16,10 +16,7 @@ const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants
 
 type Edition = Pick<ProductEditionPolicy, "allowsBundledSkillDirectory">;
 
-/**
- * Reads the main file of every skill that is available in a workspace. Skills whose main file can't be read are left
- * out.
- */
+/** Reads the main file of every skill available in a workspace. Skills whose main file can't be read are left out. */
 export class SkillDiscoveryService {
   readonly #home: string;
   readonly #builtinFolder: string | undefined;

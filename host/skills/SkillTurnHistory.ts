@@ -14,9 +14,7 @@ import {
 import { checkReachable } from "../storage/checkReachable.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
 
-/**
- * Runs of several conversations may change the same skill at once, so its history is written one change after another.
- */
+/** Runs of several conversations may change one skill at once, so its history is written one change after another. */
 const historyWrites = new KeyedQueues();
 
 /** Records what one run does to skills, with an entry for each skill, so that the user can undo it. */
@@ -51,10 +49,7 @@ export class SkillTurnHistory {
     });
   }
 
-  /**
-   * To be called at the end of the run. Files that are the same as before, because a change failed, are taken out of
-   * the history.
-   */
+  /** To be called at the end of the run. Takes out files that are the same as before, because a change has failed. */
   async finish(): Promise<void> {
     for (const [skillDir, entry] of this.#entries) {
       const history = getHistoryDir(this.#home, skillDir);

@@ -5,10 +5,7 @@ import { absolutePath } from "../../runtime/tools/paths.ts";
 import { isInside } from "../storage/isInside.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 
-/**
- * Makes a backup before a file tool changes a skill in one of these folders. If the backup fails, the tool does not
- * run.
- */
+/** Makes a backup before a file tool changes a skill in one of these folders. If that fails, the tool does not run. */
 export function skillHistoryExtension(history: SkillTurnHistory, sourceFolders: string[]): ExtensionFactory {
   return {
     name: "skill-history",

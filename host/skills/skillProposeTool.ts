@@ -46,8 +46,7 @@ export async function createSkillProposeTool(
         ["name", "content", "reason"],
       ),
       isForParentOnly: true,
-      // The skill's name is left out on purpose. If a proposal fails because its name is taken, the same one under
-      // another name makes up for it.
+      // No name, so that any later proposal makes up for a failed one: if a name is taken, the model tries another.
       reach: () => ({ keeps: "" }),
       async execute({ name, content: written, reason }) {
         const content = skillManifestService.patchName(checkedSkillContent(written), checkedSkillName(name));
@@ -86,10 +85,7 @@ export async function createSkillProposeTool(
   ];
 }
 
-/**
- * The names of drafts that the user has rejected. Expired drafts lie in the same trash folder, but may be proposed
- * again.
- */
+/** The names of drafts that the user has rejected. Expired ones lie in the same trash, but may be proposed again. */
 async function unwantedDrafts(home: string, workspacePath: string): Promise<string[]> {
   const trash = join(getDraftsRoot(home, workspacePath), DRAFT_TRASH);
   const folders = existsSync(trash) ? readdirSync(trash) : [];

@@ -37,9 +37,7 @@ export class AcpSessionRegistry {
   readonly #content: AcpContentAdmission;
   readonly #endWork: (sessionId: string) => Promise<void>;
   readonly #sessions = new Map<string, AcpSession>();
-  /**
-   * By session id: resolves when a session that is ending has finished its work. Before that, it can't be loaded again.
-   */
+  /** By session id: resolves when an ending session has finished its work. It can't be loaded again before that. */
   readonly #endings = new Map<string, Promise<void>>();
 
   /** `endWork` ends the background work of a session's conversation. */

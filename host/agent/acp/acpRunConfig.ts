@@ -23,10 +23,7 @@ export interface AcpModelSources {
 const DEFAULT_PROVIDER = "deepseek";
 const DEFAULT_MODEL = "deepseek-v4-flash";
 
-/**
- * The model for headless mode. It is set by environment variables, or else it is the one that the desktop program used
- * last.
- */
+/** The model for headless mode: from environment variables, or else the one that the desktop program used last. */
 export async function acpRunConfig(sources: AcpModelSources, env = process.env): Promise<AcpRunConfig> {
   const { secrets, models } = sources;
   const defaults = await readPersistedAcpDefaults(sources.agentDirectory);

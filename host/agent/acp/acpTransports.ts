@@ -19,10 +19,7 @@ export function startAcpStdioServer({ createAgent }: AcpApp, onEnd: () => void):
   log("TavoAgent", `${SERVING} stdio`);
 }
 
-/**
- * Joins messages that come right after each other into one write. A model's text arrives in bursts of many small
- * pieces.
- */
+/** Joins messages that come right after each other into one write: a model's text comes in bursts of small pieces. */
 function gatheredOutput(): WritableStream<AnyMessage> {
   let unsent = "";
   const send = () => {

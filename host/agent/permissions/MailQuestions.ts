@@ -23,10 +23,7 @@ interface DoubtfulMail {
   isShared: boolean;
 }
 
-/**
- * How long a question waits for its answer. The user may be away, so it only ends early if he stops the run or leaves
- * the page.
- */
+/** How long a question waits. The user may be away, so it only ends early if he stops the run or leaves the page. */
 const PATIENCE_MS = 24 * 3_600_000;
 const LONGEST_OPENING = 160;
 /** Matches the Chinese headings that `textOf` puts above each page and sheet. */

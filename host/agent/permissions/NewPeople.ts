@@ -9,7 +9,7 @@ import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import { originOf, type RunRights, rightsOf } from "../../../shared/runRights.ts";
 import { textIn } from "../textIn.ts";
 
-/** What the user's mailboxes tell about people. All methods reject if he has no mailbox. */
+/** What the user's mailboxes tell about people. All methods reject in headless mode, where mail is not available. */
 export interface Mailboxes {
   ownAddresses(): Promise<string[]>;
   /** Those of `addresses` to whom no mail was ever sent, as far as a search of a few seconds can tell. */
@@ -128,9 +128,7 @@ const CITED = /【引用(?:消息|邮件|知识库文档|知识库目录)】[\s\
 
 const companyOf = (address: string) => companyDomainsOf(address)[0] ?? address;
 
-/**
- * Only the text that the user has written himself. An address in a text that he quotes is not one that he has named.
- */
+/** Only what the user has written himself. An address in a text that he quotes is not one that he has named. */
 function writtenByUser(message: ChatMessage): string {
   if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return "";
   // Leave out the names of attached files: somebody else may have chosen them, and put an address into one.

@@ -32,8 +32,8 @@ const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。告诉
 
 /**
  * An extension that checks every tool call of a session before it runs. It asks the user before a folder or a skill is
- * deleted, before the first mail to somebody, and before his signature or reply address changes. It always refuses
- * access to secret files, and commands that wipe a disk. Everything else runs.
+ * deleted, before the first mail to somebody, and before his signature or reply address changes. Some calls are refused
+ * without a question, such as access to secret files, and commands that wipe a disk. Everything else runs.
  */
 export function createTavoPermissionGate(options: PermissionGateOptions): ExtensionFactory {
   return {

@@ -55,10 +55,7 @@ export class RunPrompts {
     this.#projectContext = new ProjectContextService(homeStateDirectory);
   }
 
-  /**
-   * `tools` are the names of the application's tools in this run. Rules for tools that it lacks would mislead the
-   * model.
-   */
+  /** `tools` are the names of the application's tools in this run. Rules for other tools would mislead the model. */
   async buildInstructions(
     asked: BackendChatRequest,
     execution: ConversationExecutionStrategy,

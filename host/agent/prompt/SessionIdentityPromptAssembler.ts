@@ -17,9 +17,7 @@ const BASE_WORK_STYLE = `## 工作方式
 
 const MAX_REMOTE_IDENTITY_CHARS = 8_000;
 
-/**
- * Writes who the assistant is, from the product's edition, the account's instructions and the user's own description.
- */
+/** Writes who the assistant is, from the product's edition, the account's instructions and the user's description. */
 export class SessionIdentityPromptAssembler {
   readonly #edition: ProductEditionPolicy;
   readonly #soulPath: string;

@@ -3,10 +3,7 @@ import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 
-/**
- * An expert that comes with skills needs the list of skills. Other experts don't get it, so that they keep to their
- * role.
- */
+/** An expert that comes with skills needs the list of skills. Others don't get it, so that they keep to their role. */
 export function executionCanBrowseSkillCatalog(execution: ConversationExecutionStrategy): boolean {
   return execution.kind === "general" || execution.expert.skills.length > 0;
 }

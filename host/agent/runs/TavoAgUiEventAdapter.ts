@@ -19,9 +19,7 @@ type RunEvent<Type extends BackendChatEvent["type"]> = Extract<BackendChatEvent,
 /** An event of the protocol without its timestamp, which `timed` adds. */
 type Untimed = Event extends infer Each ? (Each extends Event ? Omit<Each, "timestamp"> : never) : never;
 
-/**
- * Translates the run's events in one response into those of the protocol. Text and reasoning become separate messages.
- */
+/** Translates a run's events in one response into the protocol's. Text and reasoning become separate messages. */
 export class TavoAgUiEventAdapter {
   readonly #input: RunAgentInput;
   readonly #outputMessageId: string;

@@ -8,10 +8,7 @@ import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 
 const HOSTED_MODELS = sanitizeRuntimeProviderId(HOSTED_PROVIDER_ID);
 
-/**
- * For these failures, clients of the API get the program's own message too, even if the vendor or the system has sent
- * one.
- */
+/** Failures for which clients of the API get the program's own message, even if the vendor or system has sent one. */
 const OUR_OWN = ["models.insufficientBalance", "models.hostedBalanceUsedUp", "models.answerBrokenOff"];
 
 /** How a turn has ended, judged by the messages that it has added to its session. Not for turns that were stopped. */

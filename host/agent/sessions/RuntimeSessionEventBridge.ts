@@ -40,15 +40,10 @@ export class RuntimeSessionEventBridge {
     this.#options.emit({ ...this.#identity, type: "subagent_runs", callId, runs }),
   );
   #todoMirror = Promise.resolve();
-  /**
-   * The todo list of the turns that this run replaces. If the model gives no answer, these turns stay, and so must
-   * their list.
-   */
+  /** The todo list of the turns that this run replaces. If no answer comes, these turns stay, and so must the list. */
   #earlierTodos: TodoSnapshot | null = null;
   #latestAnswer: AssistantMessage | undefined;
-  /**
-   * How many of the run's own prompts are still to come. They are not reported, because the client knows them already.
-   */
+  /** How many of the run's own prompts are still to come. They are not reported: the client knows them already. */
   #ownPrompts = 1;
 
   constructor(options: SessionEventBridgeOptions) {
@@ -90,10 +85,7 @@ export class RuntimeSessionEventBridge {
     }
   }
 
-  /**
-   * Reports a subagent's mail or failed call, which the chat shows below the answer. Its other calls are only in its
-   * transcript.
-   */
+  /** Reports a subagent's mail or failed call, shown below the answer. Its other calls are only in its transcript. */
   tellOfChild(call: ToolCallEnd, agent: string): void {
     this.#startTool(call, agent);
     this.#endTool(call);
@@ -240,10 +232,7 @@ export class RuntimeSessionEventBridge {
   }
 }
 
-/**
- * The files that a call of the runtime's own file tools has written. These tools write exactly the files that their
- * call names.
- */
+/** The files written by a call of the runtime's own file tools: exactly those that the call names. */
 function writtenFiles({ writes = [] }: Reach, workspacePath: string): FileEffect[] {
   return normalizeFileEffects(
     writes.map((path) => ({

@@ -2,10 +2,7 @@ import type { ToolCallEnd } from "../../../runtime/loop/SessionEvent.ts";
 
 type Listener = (call: ToolCallEnd, agent: string) => void;
 
-/**
- * Passes the tool calls of subagents on to their conversation's run. Calls made between two runs are passed to the next
- * one.
- */
+/** Passes subagents' tool calls on to their conversation's run. Calls made between two runs go to the next one. */
 export class ChildCalls {
   readonly #listeners = new Map<string, Listener>();
   readonly #waiting = new Map<string, Parameters<Listener>[]>();

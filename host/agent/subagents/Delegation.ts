@@ -94,8 +94,8 @@ export class Delegation {
     const { rights, workspacePath } = context;
     // Check this again, because the run may have begun long ago.
     await checkReachable(workspacePath);
-    // A subagent's tools report nothing to the client. Their calls are in its transcript, and the parent's event stream
-    // may have ended long ago.
+    // A subagent's tools don't report to the client themselves, because the parent's event stream may have ended long
+    // ago. Their calls are in its transcript.
     const own: BackendToolContext = { ...context, emit() {} };
     const [tools, shellPath] = await Promise.all([createTools(own), settings.shellPath()]);
     const inherited = additions.flatMap((addition) => addition.forChild?.(own) ?? []);

@@ -23,10 +23,7 @@ class BackendToolRegistry {
     this.#providers = providers;
   }
 
-  /**
-   * Collects the tools and checks their names and descriptions. A wrong one is a mistake in the program, so the run
-   * fails.
-   */
+  /** Collects the tools and checks their names and descriptions. A wrong one is a bug, so the run fails. */
   async createSpecs(context: BackendToolContext): Promise<BackendToolSpec[]> {
     const specs = (await Promise.all(this.#providers.map((provider) => provider(context)))).flat();
     const names = new Set<string>();

@@ -21,10 +21,7 @@ export interface BackendToolSpec<Schema = Record<string, unknown>> {
   parameters: Schema;
   /** What a call with this input would read, change or send. The permission gate decides by this. */
   reach(input: ValueOf<Schema>): Reach;
-  /**
-   * Rejects with the reason if the call can't succeed, even with permission. Called before the user is asked for
-   * permission.
-   */
+  /** Rejects with the reason if the call can't succeed, even with permission. Called before the user is asked. */
   check?(input: ValueOf<Schema>): Promise<unknown>;
   /** True if the tool speaks for the conversation or needs its page. Subagents don't get it. */
   isForParentOnly?: boolean;
@@ -36,10 +33,7 @@ export interface BackendToolSpec<Schema = Record<string, unknown>> {
   execute(input: ValueOf<Schema>, signal: AbortSignal, keep?: (details: object) => void): Promise<unknown>;
   /** The files that a successful call has written. */
   fileEffects?(input: ValueOf<Schema>, result: unknown): FileEffect[];
-  /**
-   * Called after each call, before the model gets the result. It can return a note to be added to the result. Never
-   * fails.
-   */
+  /** Called after each call, before the model gets the result. Can return a note to add to the result. Never fails. */
   afterCall?(input: ValueOf<Schema>, outcome: ToolOutcome): Promise<string | undefined>;
 }
 

@@ -2,10 +2,7 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { resultText } from "./BackendToolResultAdapter.ts";
 import type { ContentItem } from "./BackendToolSpec.ts";
 
-/**
- * Converts any result of a tool into content items. There is always at least one, because some vendors refuse an empty
- * result.
- */
+/** Converts any tool result into content items, at least one, because some vendors refuse an empty result. */
 export function normalizeRuntimeToolOutput(value: unknown): ContentItem[] {
   const items = (Array.isArray(value) ? value : [value]).flatMap((element) => contentItem(element) ?? []);
   return items.length > 0 ? items : [{ type: "text", text: "" }];

@@ -14,9 +14,7 @@ interface RuntimeAgentToolDefinition
   execute(input: Record<string, unknown>, call: ToolCall): Promise<unknown>;
 }
 
-/**
- * Converts the application's tools into those of the agent runtime. They report their calls to the client themselves.
- */
+/** Converts the application's tools into the agent runtime's. They report their calls to the client themselves. */
 export function createBackendTools(
   context: BackendToolContext,
   specs: readonly BackendToolSpec[],

@@ -120,10 +120,7 @@ export class ConversationIndexService {
     return new Map();
   }
 
-  /**
-   * Leaves out conversations that were deleted after the backup was made: they have messages in the list, but no folder
-   * any more.
-   */
+  /** Leaves out conversations deleted after the backup was made: they have messages in the list, but no folder. */
   #withoutDeleted(entries: Entries): Entries {
     const isThere = (id: string) => existsSync(this.#folders.of(id));
     return new Map([...entries].filter(([id, { messageCount }]) => !messageCount || isThere(id)));

@@ -73,7 +73,8 @@ export class ConversationJournal {
 
   /**
    * Stores several commits with one write. If one event of a commit is invalid, that whole commit is refused; the
-   * others are stored. Callers must not change the events afterwards: the journal keeps the same objects.
+   * others are stored. Events that are stored already are skipped. Callers must not change the events afterwards: the
+   * journal keeps the same objects.
    */
   async commitAll(commits: ConversationJournalEvent[][]): Promise<(CommitResult | RefusedEventError)[]> {
     const admitted = new Map<string, StoredJournalEvent>();

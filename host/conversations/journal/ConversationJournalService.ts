@@ -35,7 +35,7 @@ export interface JournalLimits {
   compactAfterBytes: number;
   /**
    * Limit for a conversation with a run. While an answer grows, each step stores the whole message again: without a
-   * limit, an hour of this would write gigabytes.
+   * limit, the file could grow by gigabytes in an hour.
    */
   compactRunningAfterBytes: number;
   maxCachedConversations: number;
@@ -95,7 +95,7 @@ export class ConversationJournalService {
   #gather(conversationId: string): GatheredCommits {
     const commits: ConversationJournalEvent[][] = [];
     const results = this.#withLock(conversationId, async () => {
-      // First of all, close this list for further commits: one that joined it from now on would never be written.
+      // Close this list for further commits first, before anything can fail: one that joined it later would be lost.
       if (this.#gathered.get(conversationId) === gathered) this.#gathered.delete(conversationId);
       this.#services.folders.deleted.delete(conversationId);
       const journal = await this.#journal(conversationId);

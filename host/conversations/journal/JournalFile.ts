@@ -23,10 +23,7 @@ export class JournalFile {
   #inode = 0n;
   /** Length of the file up to the end of the last successful append. */
   #size = 0;
-  /**
-   * What `identityOf` gave after our last read or write. If it gives something else now, another program has changed
-   * the file.
-   */
+  /** The file's `identityOf` at our last read or write. If it differs now, another program has changed the file. */
   #identity: string | undefined;
   /** Bytes after `#size` are left from an append that failed, and must be cut off. */
   #hasRemains = false;
@@ -37,10 +34,7 @@ export class JournalFile {
     this.#identity = identity;
   }
 
-  /**
-   * Whether another program, such as one that synchronises files, has replaced or deleted the file since our last read
-   * or write.
-   */
+  /** Whether another program, such as one that synchronises files, has meanwhile replaced or deleted the file. */
   get fate(): "same" | "replaced" | "gone" {
     const identity = identityOf(this.#path);
     if (identity === this.#identity || this.#hasRemains) return "same";

@@ -10,10 +10,7 @@ export class ScratchWorkspaceReclaimer {
     this.#workspaces = resolve(homeStateDirectory, "workspace");
   }
 
-  /**
-   * Returns whether the folder was deleted. `inUse` lists the working folders of all conversations and projects: these
-   * stay.
-   */
+  /** Returns whether the folder was deleted. `inUse` has the folders of all conversations and projects: these stay. */
   async reclaim(workspacePath: string, inUse: Iterable<string>): Promise<boolean> {
     if (!isAutoCreatedScratchWorkspace(workspacePath) || /(^|[\\/])\.\.([\\/]|$)/.test(workspacePath)) {
       return false;

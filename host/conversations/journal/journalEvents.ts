@@ -31,9 +31,7 @@ function isFilledText(value: unknown): boolean {
   return typeof value === "string" && value !== "";
 }
 
-/**
- * One event of a commit is invalid. `eventIndex` tells the page which one, so that it does not send that event again.
- */
+/** One event of a commit is invalid. `eventIndex` tells the page which one, so that it does not send it again. */
 export class RefusedEventError extends Error {
   override readonly name = "RefusedEventError";
   readonly eventIndex: number;

@@ -20,10 +20,7 @@ import { expandHome, normalizePath } from "./outputPaths.ts";
 
 const WORKERS = 8;
 
-/**
- * The folders and the file list of one conversation. They are looked up once for each request, however many files it
- * asks for.
- */
+/** The folders and the file list of one conversation, looked up once for each request, however many files it names. */
 interface ConversationPlaces {
   outputs: Folder;
   workspace: Folder | undefined;

@@ -34,10 +34,7 @@ export class ConversationOutputSnapshotService {
     this.#folders = folders;
   }
 
-  /**
-   * Deletes copies that were left unfinished when the program last ended. Only the process that makes the copies may
-   * call this.
-   */
+  /** Deletes copies left unfinished when the program last ended. Only the process that makes copies may call this. */
   sweep(): void {
     this.#swept = rm(this.#folders.unfinishedCopies, { recursive: true, force: true }).catch(() => {});
   }

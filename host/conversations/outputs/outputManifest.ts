@@ -14,10 +14,7 @@ export async function readManifest(outputs: string): Promise<OutputManifest> {
   throw new SyntaxError("This is no outputs manifest");
 }
 
-/**
- * Calls `change` with the entries, and stores them if it returns true. Two calls for the same conversation must not
- * overlap.
- */
+/** Calls `change` with the entries, and stores them if it returns true. Calls for one conversation must not overlap. */
 export async function updateManifest(
   outputs: string,
   change: (entries: OutputManifest["entries"]) => Promise<boolean>,

@@ -6,10 +6,7 @@ import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
 
 const MAX_PROJECTS = 1000;
 
-/**
- * The projects in the sidebar. There is one list for each user, even if the program is started with another data
- * folder.
- */
+/** The projects in the sidebar. There is one list for each user, even if the program uses another data folder. */
 export class ProjectRegistryRepository {
   readonly #path: string;
   readonly #documents = new JsonDocumentStore();

@@ -11,9 +11,7 @@ const UNSAFE = /(?![\t\n])[\p{Cc}\p{Bidi_Control}\p{Co}\p{Cs}\p{Noncharacter_Cod
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
 const SUSPICIOUS = /[\x00-\x08\x0e-\x1f]/g;
 
-/**
- * Replaces invisible characters, which could hide or reorder what the user reads, by their codes, such as "[U+202E]".
- */
+/** Replaces invisible characters, which could hide or reorder the text for the user, by codes such as "[U+202E]". */
 export function safeTerminalText(text: string): string {
   const lines = text.replaceAll("\r\n", "\n");
   if (looksLikeBinaryContent(lines)) return BINARY_PLACEHOLDER;
@@ -39,9 +37,7 @@ export function safeTranscriptEvent(event: SubagentTranscriptEvent): SubagentTra
   return Object.fromEntries(members);
 }
 
-/**
- * Like `safeTerminalText`, for the strings within JSON. If all of them are safe, the text is returned with its layout.
- */
+/** Like `safeTerminalText`, for the strings within JSON. If all of them are safe, the text stays as it is. */
 function safeJsonText(text: string): string {
   try {
     const value = JSON.parse(text);

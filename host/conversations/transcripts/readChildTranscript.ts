@@ -13,10 +13,7 @@ const MOST_BYTES = 2 * 1024 * 1024;
 /** The transcript may not be read. The error's message is shown to the user as a warning. */
 class TranscriptRefusal extends Error {}
 
-/**
- * Reads the end of a subagent's transcript, which must lie in `trustedFolder`. Never throws: the result has a warning
- * instead.
- */
+/** Reads the end of a transcript, which must lie in `trustedFolder`. Never throws: the result has a warning instead. */
 export async function readChildTranscript(path: string, trustedFolder: string): Promise<SubagentTranscript> {
   const nothing = { path, events: [], truncated: false };
   try {

@@ -9,9 +9,9 @@ import { type XmlListener, XmlScanner } from "../../../shared/workbook/XmlScanne
 import { escapeXml } from "../../../shared/workbook/xml.ts";
 
 /**
- * Old texts as keys, new ones as values. A string replaces the old text wherever it stands. A list replaces each whole
- * line that has the old text, by one new paragraph or table row for each item, with the same formatting. Tabs separate
- * the cells of a row.
+ * Old texts as keys, new ones as values. A string replaces the old text wherever it stands. A list replaces each line
+ * that consists of the old text, by one new paragraph or table row for each item, with the same formatting. Tabs
+ * separate the cells of a row.
  */
 export type TextChanges = Record<string, string | string[]>;
 
@@ -25,14 +25,12 @@ interface Piece extends Span {
   paragraph: number;
 }
 
-/**
- * A paragraph ("p"), a table row ("tr"), a cell ("tc"), or a "Fallback", which repeats a text box for older programs.
- */
+/** A paragraph ("p"), table row ("tr") or cell ("tc"), or a "Fallback", which repeats a text box for older programs. */
 interface Block extends Span {
   name: string;
   /** The blocks directly inside this one: for a row, its cells. */
   blocks: Block[];
-  /** All its text, for a row also that of its cells. */
+  /** Its text; for a row, also that of its cells. */
   pieces: Piece[];
 }
 
@@ -46,16 +44,11 @@ const isOfText = (xml: string, start: number) => xml.startsWith("<w:", start) ||
 
 export interface ChangedDocument {
   bytes: Uint8Array;
-  /**
-   * All lines of the changed document. The agent reads them, since the name of a former customer may still be there.
-   */
+  /** All lines of the changed document, for the agent: the name of a former customer may still be there. */
   lines: string[];
 }
 
-/**
- * Changes texts in a Word document or presentation. All else stays as it is, such as formatting, pictures and the
- * letterhead.
- */
+/** Changes texts in a Word document or presentation. Formatting, pictures, the letterhead and all else stay. */
 export async function changeTexts(bytes: Uint8Array, changes: TextChanges): Promise<ChangedDocument> {
   const parts = await OfficePackage.open(bytes);
   const changed: PartChanges = new Map();
@@ -265,10 +258,7 @@ const OF_CODES = "[\\w.,:/'*×-]{0,20}";
 const longerThan = (text: string) =>
   new RegExp(`(\\d )?${OF_CODES}(?<!\\d)${escaped(text)}(?!\\d)${OF_CODES}`, "g");
 
-/**
- * Replaces the texts that were found in a paragraph. The new text gets the formatting that the old one had at its
- * beginning.
- */
+/** Replaces the texts found in a paragraph. The new text gets the formatting that the old one had at its beginning. */
 function exchange(
   patch: TextPatch,
   pieces: Piece[],

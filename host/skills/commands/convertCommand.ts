@@ -1,7 +1,7 @@
 // For the agent's own scripts: "$TAVO_NODE" "$TAVO_CONVERT" SOURCE TARGET LETTERHEAD converts an HTML page into a PDF
-// or Word document, or a Word document into a PDF. If SOURCE is "-", the page is read from standard input. LETTERHEAD
-// is optional: a Word document to which the page is added. If TARGET is a number or missing, the pages of SOURCE are
-// drawn as pictures, from that page on.
+// or Word document, or an office document into a PDF. If SOURCE is "-", the page is read from standard input.
+// LETTERHEAD is optional: a Word document to which the page is added. If TARGET is a number or missing, the pages of
+// SOURCE are drawn as pictures, from that page on.
 import { readFile } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -17,10 +17,7 @@ import { writeWord } from "./convert/writeWord.ts";
 import { placeFile } from "./placeFile.ts";
 import { runAsCommand } from "./runAsCommand.ts";
 
-/**
- * Formatting for pages that define none of their own. Without the last rule, photos in a table would be as large as the
- * page.
- */
+/** Formatting for pages without their own. The last rule keeps photos in a table from being as large as the page. */
 const STYLES = `<style>
   p { margin: 6pt 0 }
   table { width: 100%; border-collapse: collapse }
@@ -45,10 +42,7 @@ async function wordPage(document: Buffer): Promise<string> {
     <script>settings = Promise.try(() => drawDocument("${drawn}"))</script>`;
 }
 
-/**
- * Warns the agent if the document has charts, watermarks or text in shapes: these are missing when the browser prints
- * it.
- */
+/** Warns the agent of charts, watermarks and text in shapes, which are missing when the browser prints a document. */
 async function tellWhatIsMissing(document: Buffer): Promise<void> {
   const parts = await OfficePackage.open(document);
   const names = parts.names.filter((name) => /^word\/(document|header|footer)\d*\.xml$/.test(name));

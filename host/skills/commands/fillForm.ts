@@ -26,10 +26,7 @@ const PLAIN = /^[\n\x20-\x7E\xA0-\xFF€‘’“”–—•…]*$/;
 /** In points. Larger than any field of a form. */
 const PAGE_SIZE = 2000;
 const LARGEST_TEXT = 12;
-/**
- * Makes a text smaller until it fits into its field. Otherwise the end of a long address would be missing on the
- * printed form.
- */
+/** Makes a text smaller until it fits into its field. Otherwise a long address would be cut off in print. */
 const MAKE_FIT = `for (const field of document.querySelectorAll("div"))
   for (
     let size = Number.parseFloat(field.style.fontSize);

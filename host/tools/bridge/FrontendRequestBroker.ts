@@ -20,9 +20,7 @@ import {
 const PUSH_TIMEOUT_MS = 180_000;
 const HEALTH_TIMEOUT_MS = 15_000;
 
-/**
- * Must be longer than a connection test of an MCP server can take, which may have to wait until the user has signed in.
- */
+/** Must be longer than a test of an MCP server can take, which may wait until the user has signed in. */
 const MCP_SERVER_TIMEOUT_MS = 330_000;
 
 interface BrokerRules<Request> {

@@ -38,10 +38,7 @@ const presentParameters = makeRawSchema(
 
 const registerParameters = makeRawSchema({ path: text("已生成文件的绝对路径或相对工作区路径") }, ["path"]);
 
-/**
- * The tools with which the agent names the files that the user has asked for. The page shows these files below the
- * answer.
- */
+/** The tools with which the agent names the files that the user has asked for. The page shows them below the answer. */
 export function createArtifactTools({
   workspacePath,
   request: { chatPlatform },

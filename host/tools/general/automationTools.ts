@@ -193,10 +193,7 @@ class TaskActions {
     return `已恢复任务「${name}」(ID: ${id})`;
   }
 
-  /**
-   * Where the task's results are sent. If it was asked for in a chat app, they go to that chat, unless a channel is
-   * named.
-   */
+  /** Where the task's results go: to the named channel, or else to the chat in a chat app where it was asked for. */
   async #outputOf({ output_channel_id: named }: TaskInput) {
     const { request, emit } = this.#context;
     const channel = named?.trim();

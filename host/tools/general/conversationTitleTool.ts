@@ -20,10 +20,7 @@ const parameters = makeRawSchema(
   ["title"],
 );
 
-/**
- * Passes the agent's title for a conversation on to the pages. Each conversation gets only one: a second title is
- * refused.
- */
+/** Passes the agent's title for a conversation on to the pages. A second title for the same one is refused. */
 export class ConversationTitles {
   readonly #events: Pick<RealtimeEventService, "publish">;
   readonly #claimedConversations = new Set<string>();

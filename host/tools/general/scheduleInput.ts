@@ -87,8 +87,8 @@ export function buildSchedule(
 }
 
 /**
- * The task's new schedule; undefined if the input does not change it. With a new frequency, the time of day starts from
- * the defaults. Otherwise only the given values change.
+ * The task's new schedule; undefined if the input does not change it. If the input names a frequency, the time of day
+ * and the weekday start from their defaults. Otherwise only the given values change.
  */
 export function changedSchedule(current: TaskSchedule, input: ScheduleInput): TaskSchedule | undefined {
   const { frequency, interval, date } = current;

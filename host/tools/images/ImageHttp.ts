@@ -25,10 +25,7 @@ interface Post {
   hasFailed?(answer: Json): boolean;
 }
 
-/**
- * Sends requests to image services. They have no time limit, because a picture can take minutes, and the user can stop
- * the run.
- */
+/** Sends requests to image services. They have no time limit: pictures can take minutes, and the user can stop. */
 export class ImageHttp {
   readonly #fetch: typeof fetch;
 

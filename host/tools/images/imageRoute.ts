@@ -17,10 +17,7 @@ export type ImageGenerationRoute = { apiKey: string; baseUrl: string; model: str
   | /** Through the vendor's own image API. */ { providerId: "native-image"; apiStyle: ImageApiStyle }
 );
 
-/**
- * Finds the way to reach an image model; undefined if there is none. `supportsModel` may ask the provider for its list
- * of models.
- */
+/** Finds the way to an image model; undefined if there is none. `supportsModel` may ask the provider for its models. */
 export async function resolveImageGenerationRoute(
   { provider, model }: { provider: RunProvider; model: string },
   supportsModel: (providerId: string, modelId: string) => Promise<boolean>,

@@ -5,10 +5,7 @@ import type { ImageSource } from "./ImageRequest.ts";
 
 const BASE64_MEMBERS = ["result", "b64_json", "base64", "image_base64", "image_b64", "data"];
 
-/**
- * Finds all pictures in an answer, each once. Services that only imitate the original API put them in many different
- * places.
- */
+/** Finds all pictures in an answer, each once. Services that only imitate the API put them in many places. */
 export function extractImageSources(answer: Json): ImageSource[] {
   const isPicture = ({ type }: Json) => /image/i.test(textOf(type));
   const picturesIn = ({ content }: Json) => recordsIn(content).filter(isPicture);

@@ -103,10 +103,7 @@ export function revisedPromptsIn({ output }: Json): string[] {
     .map(({ revised_prompt }) => `OpenAI 优化后的提示词：${revised_prompt}`);
 }
 
-/**
- * An error message with the text that the service has sent in place of a picture. Often it says that it refuses to draw
- * this one.
- */
+/** An error message with what the service has said in place of a picture: often that it refuses to draw this one. */
 export function describeMissingOpenAIImage(model: string, answers: readonly Json[]): string {
   const items = answers.flatMap(({ output }) => recordsIn(output));
   const types = [...new Set(items.map(({ type }) => textOf(type) || "unknown"))].join(", ") || "empty";

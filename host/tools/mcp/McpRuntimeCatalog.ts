@@ -36,8 +36,8 @@ export class McpRuntimeCatalog {
 }
 
 /**
- * The name under which a server is registered, without special characters. It is a different one after changes to the
- * server's configuration, but not after changes to the values of its secrets.
+ * The name under which a server is registered, without special characters. It changes with the server's configuration,
+ * but not with the values of its secrets.
  */
 export function runtimeName(config: McpServerConfig & { id?: string }): string {
   const { id, url, command, args = [], env = {}, headers = {} } = config;

@@ -3,10 +3,7 @@ import { MCP_STATUS_EVENT, type McpStatusReport } from "../../../runtime/extensi
 import type { McpStatusSnapshot } from "../../../shared/mcp.ts";
 import type { McpRuntimeDefinition } from "./McpRuntimeCatalog.ts";
 
-/**
- * Reports the status of the MCP servers in running sessions to the pages, under the names that the user has given the
- * servers.
- */
+/** Tells the pages the status of the MCP servers in running sessions, under the names that the user gave them. */
 export class McpRuntimeStatusBridge {
   readonly #publish: (snapshot: McpStatusSnapshot) => void;
   readonly #subscriptions = new Map<string, () => void>();

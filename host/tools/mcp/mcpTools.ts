@@ -29,9 +29,7 @@ const parameters = makeRawSchema(
   ["action"],
 );
 
-/**
- * The tool for managing MCP servers. Their list is stored by the page, so the page does what the tool is asked to do.
- */
+/** The tool for managing MCP servers. The page stores their list, so the page does what the tool is asked to do. */
 export function createMcpTools(
   { request, emit }: BackendToolContext,
   broker: RuntimeToolBroker,

@@ -3,10 +3,7 @@ import sharp from "sharp";
 /** For the longer side. On a page or slide, nobody would see more. */
 const MOST_PIXELS = 1200;
 
-/**
- * Reads a photo and turns it upright. Phones store photos sideways with a note of how to turn them, which office
- * programs ignore.
- */
+/** Reads a photo and turns it upright: phones store photos sideways with a note, which office programs ignore. */
 export async function readPhoto(path: string) {
   const format = /\.(png|svg|webp|gif)$/i.test(path) ? "png" : "jpeg";
   const size = { width: MOST_PIXELS, height: MOST_PIXELS, fit: "inside", withoutEnlargement: true } as const;

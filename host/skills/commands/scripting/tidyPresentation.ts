@@ -6,10 +6,7 @@ const TYPES = "[Content_Types].xml";
 const PRESENTATION = "ppt/presentation.xml";
 const NO_RELATIONSHIPS =
   '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
-/**
- * The list of sections names slides. It is removed, because PowerPoint calls the file damaged if one of these slides is
- * gone.
- */
+/** The list of sections. It is removed: PowerPoint calls a file damaged if a slide that is named there is gone. */
 const SECTIONS = /<p:ext uri="\{521415D9.*?<\/p:ext>/s;
 const numericOrder = new Intl.Collator("en", { numeric: true });
 

@@ -3,10 +3,7 @@ import { join } from "node:path";
 import { localDay } from "../shared/localTime.ts";
 import { redactText } from "../shared/Redactor.ts";
 
-/**
- * The most bytes that one run of the program may log: an error that returns with every drawn frame must not fill the
- * disk.
- */
+/** Characters that one run may log: an error that returns with every drawn frame must not fill the disk. */
 const MOST_KEPT = 20 * 2 ** 20;
 
 let folder: string | undefined;
@@ -24,13 +21,9 @@ export function log(area: string, message: string, detail?: unknown): void {
   keep(`${new Date().toISOString()} [HOST] ${redactText(line)}`);
 }
 
-/**
- * From now on, log lines also go into the day's log file, together with those of the pages: an installed program has no
- * terminal.
- */
+/** Also writes log lines into the day's file from now on, like the pages: an installed program has no terminal. */
 export function keepLog(dataDirectory: string): void {
-  // Writing fails once the terminal is closed. That is no error to log, since logging would write to the terminal
-  // again.
+  // Writing fails once the terminal is closed. Logging that would only write to it again.
   process.stderr.on("error", () => {});
   folder = join(dataDirectory, "logs");
   keep("");

@@ -32,8 +32,8 @@ Promise.all([loadScript("/captcha/core.js"), loadScript("/captcha/loader.js"), l
 `;
 
 /**
- * The document that shows the captcha. The account service's scripts run in it, which could take the API's token and
- * run commands if they ran in the main page. Here they have no origin, and can reach only their own service.
+ * The document that shows the captcha. In the main page, the account service's scripts could take the API's token and
+ * run commands. Here they have no origin, and can reach only their own service.
  */
 export function captchaDocument(accountService: string): { html: string; policy: string } {
   const { origin } = new URL(accountService);

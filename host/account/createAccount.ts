@@ -3,10 +3,7 @@ import { ApiFailure } from "../api/ApiFailure.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { captchaDocument } from "./captchaDocument.ts";
 
-/**
- * The page talks to the account service by itself. The host only serves the service's captcha, in a document of its
- * own.
- */
+/** The page talks to the account service itself. The host only serves the captcha, in a document of its own. */
 export function createAccount(accountService: string | undefined): HostDomain {
   return {
     routes: (api) =>

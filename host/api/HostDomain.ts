@@ -9,8 +9,6 @@ export interface HostDomain {
   start?: () => unknown;
   /** Ends what the domain started. Runs when the program quits, after the page has saved. */
   stop?: () => unknown;
-  /**
-   * Closes the domain's files. Runs once all domains have stopped, since until then any of them may still write there.
-   */
+  /** Closes the domain's files, once all domains have stopped: until then any of them may write there. */
   close?: () => unknown;
 }

@@ -6,10 +6,7 @@ import { eventText, RealtimeEventService } from "./RealtimeEventService.ts";
 import { addressToken, type TokenCheck } from "./requestChecks.ts";
 
 const HEARTBEAT_MS = 25_000;
-/**
- * A page with this much unread has stopped reading, and its stream is closed. When the page wakes, its client connects
- * again.
- */
+/** A page with this much unread has stopped reading: its stream is closed. Its client connects again on waking. */
 const MAX_UNREAD_BYTES = 32 * 1024 * 1024;
 
 export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
@@ -28,8 +25,7 @@ export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
       }
       reply.hijack();
       const stream = reply.raw;
-      // An event stream ends with its connection, so it needs no chunked encoding, which would triple the cost of each
-      // event.
+      // An event stream ends with its connection, so it needs no chunked encoding, which triples the cost of an event.
       stream.removeHeader("Transfer-Encoding");
       stream.writeHead(200, {
         "Content-Type": "text/event-stream; charset=utf-8",
@@ -48,7 +44,7 @@ export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
       events.add(id, {
         subscriptions: wantedEvents((request.query as { events?: unknown }).events),
         write: (text) => {
-          // Writing to a closed response does not fail by itself, and the subscriber would never be dropped.
+          // A closed response swallows what is written. This error makes the event service drop the subscriber.
           if (stream.destroyed) throw new Error("The stream has ended");
           if (stream.writableLength > MAX_UNREAD_BYTES) throw new Error("The page has stopped reading");
           stream.write(text);

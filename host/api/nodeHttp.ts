@@ -1,5 +1,2 @@
-/**
- * Node's HTTP module. An `import` would read all of its exports, and so load the browser-like `WebSocket` among them,
- * which holds up every start.
- */
+/** Node's HTTP module. An `import` would also load the browser-like `WebSocket` in it, which holds up every start. */
 export const { createServer, STATUS_CODES } = process.getBuiltinModule("node:http");

@@ -43,7 +43,7 @@ export function headerToken(request: FastifyRequest): unknown {
   return request.headers["x-tavoagent-token"];
 }
 
-/** For routes that page elements load by address alone. A token in the address counts before one in the header. */
+/** For routes that browsers load without our headers. A token in the address counts before one in the header. */
 export function addressToken(request: FastifyRequest): unknown {
   return (request.query as { token?: unknown }).token ?? headerToken(request);
 }
@@ -78,8 +78,7 @@ export function answerPreflight(request: FastifyRequest, reply: FastifyReply): v
       "Access-Control-Allow-Methods": "GET,HEAD,PUT,PATCH,POST,DELETE",
       "Access-Control-Allow-Headers": request.headers["access-control-request-headers"] ?? "",
       "Access-Control-Allow-Private-Network": "true",
-      // Every call carries the token header, for which browsers ask permission first. Without this age they would ask
-      // before each single call.
+      // Browsers ask permission for our token header. Without this age they would ask before every single call.
       "Access-Control-Max-Age": "7200",
     })
     .send();

@@ -24,10 +24,7 @@ export interface HttpServerOptions {
   pageOrigins: string[];
   /** Each adds the routes of one domain, below the API's prefix. */
   routes: ((api: FastifyInstance) => void)[];
-  /**
-   * Gets every request before the API does, and returns true when it answers the request itself. In web mode, this
-   * serves the pages.
-   */
+  /** Gets every request first, and returns true if it answers the request. In web mode, this serves the pages. */
   servePages?: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined;
 }
 
@@ -82,8 +79,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     app.register(async (api) => routes(api), { prefix: API_PREFIX });
   }
   await app.ready();
-  // Only after `ready`: requests are waiting at the port already, and the server fails on them while it lacks its
-  // routes.
+  // Only after `ready`: requests wait at the port already, and a server without its routes would fail on them.
   const answer = await listener.promise;
   port.serve((request, response) => options.servePages?.(request, response) || answer(request, response));
   return app;

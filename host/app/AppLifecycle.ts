@@ -15,10 +15,7 @@ export class AppLifecycle {
   #quitting = false;
   readonly #steps: readonly Step[];
 
-  /**
-   * The steps run one after another. The program may have to quit while it is still starting, so each step copes with
-   * what is not there yet.
-   */
+  /** The steps run one after another. The program may have to quit while it is still starting. */
   constructor(steps: readonly Step[]) {
     this.#steps = steps;
   }

@@ -67,8 +67,7 @@ async function run(
   let domains: HostDomain[] = [];
   let tray: Promise<Tray | undefined> = Promise.resolve(undefined);
   const lifecycle = new AppLifecycle([
-    // The `race` gives undefined for a tray icon that is still opening. Nothing needs to close that: it ends with the
-    // process.
+    // The `race` gives undefined for a tray icon that is still opening. That one ends with the process.
     async () => Promise.all([window && flushPage(window), (await Promise.race([tray, undefined]))?.close()]),
     () => window?.close(),
     () => Promise.all(domains.map((domain) => domain.stop?.())),
@@ -150,8 +149,7 @@ async function run(
     } catch (error) {
       log("TavoAgent", "Failed to start HTTP server:", error);
       await port.release();
-      // With a window, the page tells the user that the API is missing. Without one nobody would learn of it, so the
-      // program ends with an error.
+      // With a window, the page tells the user that the API is missing. Without one, nobody would learn of it.
       if (!window) await lifecycle.requestAppQuit(1);
     }
   }

@@ -58,10 +58,7 @@ interface StartedHost {
   isQuitting: () => boolean;
 }
 
-/**
- * Makes what the window's bridge and the services share. The page can start as soon as this exists, without waiting for
- * the API.
- */
+/** Makes what the window's bridge and the services share. With this alone the page can start, before the API does. */
 export function createHostContext({
   build,
   port,

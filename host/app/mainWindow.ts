@@ -13,7 +13,7 @@ import { mainT } from "../system/mainT.ts";
 import type { StorageCopyFile } from "../window/StorageCopyFile.ts";
 import type { StartOptions } from "./startOptions.ts";
 
-/** File that names the browser which showed the window last, when a company's policy had blocked the first one. */
+/** Names the browser that is used in place of the first one, for example because a company's policy blocks that. */
 const LAST_BROWSER = "window-browser";
 
 /** How long quitting waits for the page to save. Only a page that hangs takes this long. */
@@ -48,10 +48,7 @@ export const pagePolicy = (apiPort: number, services: ServiceTable) =>
     "form-action 'none'",
   ].join("; ");
 
-/**
- * Wraps the bridge in a function, so that the page sees only the objects that the bridge makes for it, and none of its
- * variables.
- */
+/** Wraps the bridge in a function: the page sees the objects that it makes, but none of its variables. */
 function bridgeScript(pages: string, material: WindowMaterial, storageCopy: Partial<StorageCopy>): string {
   const script = readFileSync(join(pages, "bridge.js"), "utf8");
   const given = `const windowMaterial = ${JSON.stringify(material)}, storageCopy = ${JSON.stringify(storageCopy)};`;
@@ -103,18 +100,15 @@ export function createMainWindow({
   window.pageChanged.on(() => {
     if (window.program === findBrowser()) return;
     writeFileSync(join(dataDirectory, LAST_BROWSER), window.program);
-    // The policy that blocked the first browser also blocks it for web pages and for printing, so these have to use
-    // this browser, too.
+    // Web pages and printing use this browser as well. They too need one that the program can control, and a policy may
+    // forbid that for the first.
     process.env.TAVOAGENT_BROWSER = window.program;
   });
   window.handle("window:copy-storage", async (copy: StorageCopy) => (await openCopyFile()).replace(copy));
   return window;
 }
 
-/**
- * Each browser gets a profile of its own. The first in the list is the one that worked last time, if another was
- * blocked then.
- */
+/** Each browser gets its own profile. One that had to replace the first one last time now comes first. */
 function installedBrowsers(dataDirectory: string): { program: string; profile: string }[] {
   let last: string | undefined;
   try {
@@ -129,10 +123,7 @@ function installedBrowsers(dataDirectory: string): { program: string; profile: s
   return browsers.sort((a, b) => Number(b.program === last) - Number(a.program === last));
 }
 
-/**
- * Whether to draw without the graphics card. True for exactly one start after the browser's graphics process has
- * crashed.
- */
+/** Whether to draw without the graphics card: for exactly one start after the browser's graphics process crashed. */
 function applyGpuCrashFallback(dataDirectory: string): boolean {
   if (process.platform === "darwin" || !new FileGpuCrashMarkerStore(dataDirectory).consume()) return false;
   log("TavoAgent", "Previous GPU crash detected; using software rendering for this session");

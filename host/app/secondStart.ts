@@ -17,9 +17,7 @@ import { tellEntryAddress } from "./tellEntryAddress.ts";
  */
 const ANSWER_LIMIT_MS = 150_000;
 
-/**
- * Header with a key from a file that only this user can read. Every account of the computer can reach the port itself.
- */
+/** Header with a key from a file that only this user can read, while every account can reach the port. */
 const KEY_HEADER = "x-tavoagent-second-start";
 const keyFileIn = (dataDirectory: string) => join(dataDirectory, "second-start.key");
 

@@ -39,8 +39,8 @@ import { windowRoutes } from "../window/windowRoutes.ts";
 import type { HostContext } from "./hostContext.ts";
 
 /**
- * Makes every service once and hands them to each other. Headless mode calls this as well, but then neither serves
- * routes nor calls `start`: so a domain puts there whatever only the desktop program may run.
+ * Makes every service once and hands them to each other. Headless mode calls this as well, but serves no routes and
+ * calls no `start`. So whatever only the desktop program may run has to begin in one of these.
  */
 export async function createServices(context: HostContext) {
   const { dataDirectory, isToken, ownsData, window } = context;

@@ -42,7 +42,7 @@ export class HtmlPreviewSessionRegistry {
     return { id, entryFileName };
   }
 
-  /** The file that the previewed page asks for; undefined when it does not exist, or lies outside the page's folder. */
+  /** The file that the previewed page asks for; undefined if its folder has no such file, or the session is over. */
   async resolve(id: string, relativePath: string): Promise<string | undefined> {
     this.#dropExpired();
     const session = this.#sessions.get(id);

@@ -5,9 +5,7 @@ import { readRange } from "./readRange.ts";
 
 const SAMPLE_BYTES = 8192;
 const LARGEST_CONTROL_SHARE = 0.1;
-/**
- * Control characters that occur in texts as well: bell, backspace, tab, line feed, form feed, carriage return, escape.
- */
+/** Control characters that texts have too: bell, backspace, tab, line feed, form feed, carriage return, escape. */
 const textControls = new Set([7, 8, 9, 10, 12, 13, 27]);
 
 /** Reads the beginning of a text file, however large the file is. */

@@ -53,7 +53,7 @@ function count(bytes: Buffer, wanted: number): number {
   return found;
 }
 
-/** The lines in these bytes. Empty lines are left out, and also the first one if it may have begun further ahead. */
+/** The lines in these bytes. Leaves out empty ones, and the first one if it may have begun before `start`. */
 function linesOf({ start, bytes }: Window): TextFileTail["lines"] {
   const lines: TextFileTail["lines"] = [];
   let from = 0;

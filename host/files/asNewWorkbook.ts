@@ -3,8 +3,8 @@ import type { WorkBook } from "@e965/xlsx";
 import { beginsLikeText, decodeText } from "../../runtime/tools/textFiles.ts";
 
 /**
- * In these files, "Currency" means the currency of whoever reads them. The library would turn it into dollars, and does
- * not know "Euro Currency" at all.
+ * In a workbook that was saved as XML, "Currency" means the currency of whoever reads it. The library would turn it
+ * into dollars, and does not know "Euro Currency" at all.
  */
 const LOCAL_CURRENCY = /Format="(Euro )?Currency"/g;
 

@@ -2,10 +2,7 @@ import { basename } from "node:path";
 import { extensionOf } from "../../shared/fileNames.ts";
 import { contentTypeOf, isShownByBrowser } from "../../shared/fileTypes.ts";
 
-/**
- * The content type for files that the program's own page shows. HTML is served as plain bytes, since it would otherwise
- * run on the API's own address.
- */
+/** For files that our own page shows. HTML is served as plain bytes, since it would run on the API's own address. */
 export function mediaTypeOf(path: string): string {
   const isShown = isShownByBrowser(path) || extensionOf(path) === "pdf";
   return isShown ? contentTypeOf(path) : "application/octet-stream";

@@ -140,10 +140,7 @@ function refuse(reply: FastifyReply, status: number, message: string): FastifyRe
   return reply.status(status).type("text/plain; charset=utf-8").send(message);
 }
 
-/**
- * Answers errors as plain text: these addresses are loaded by elements such as pictures, which can't read the API's
- * JSON.
- */
+/** Answers errors as plain text: elements such as pictures load these addresses, and can't read the API's JSON. */
 async function answeringPlainly(
   reply: FastifyReply,
   work: () => Promise<FastifyReply>,
@@ -155,10 +152,7 @@ async function answeringPlainly(
   }
 }
 
-/**
- * Content security policy for a previewed page: it may run its own scripts and load its own files, but reach no other
- * host.
- */
+/** A previewed page may run its own scripts and load its own files, but reach no other host. */
 function previewContentSecurityPolicy({ protocol, headers }: FastifyRequest): string {
   const origin = headers.host ? `${protocol}://${headers.host}` : "'self'";
   return [

@@ -11,10 +11,7 @@ import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 export interface Workplace {
   /** The run's working folder, from which relative paths start. */
   workspacePath: string;
-  /**
-   * The folder that the user has chosen for a stranger's conversation. The stranger may read it, but works in a folder
-   * of his own.
-   */
+  /** Folder that the user has chosen for a stranger's conversation. The stranger may read it, but works elsewhere. */
   materials?: string | undefined;
 }
 

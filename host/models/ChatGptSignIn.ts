@@ -95,7 +95,7 @@ export class ChatGptSignIn implements OAuthMethod {
     });
     const done = new AbortController();
     const fromBrowser = codeFromBrowser(server, state, signal);
-    // Where nobody can type a code, the prompt fails. Then only the browser's answer counts.
+    // If the prompt fails, because nobody can type a code here, only the browser's answer counts.
     const typed = prompt({ type: "manual_code", message: "Paste the code", signal: done.signal }).catch(
       () => fromBrowser,
     );

@@ -66,10 +66,7 @@ export class ProviderDefinitionFile {
     await this.#forget(made.map(([id]) => id));
   }
 
-  /**
-   * Removes the keys of all entries that this program has written. For those that somebody else has added, `isOurs` is
-   * false.
-   */
+  /** Removes the keys of all entries that this program has written; `isOurs` is false for those of somebody else. */
   async forgetAllKeys(isOurs: (providerId: string) => boolean): Promise<void> {
     const inFile = Object.keys(providersIn(await this.#file.read())).filter(isOurs);
     const names = this.#secrets.list().filter((name) => name.startsWith(KEY_PREFIX));

@@ -23,7 +23,7 @@ export class StoredProviders {
     return provider;
   }
 
-  /** Changes the members of a provider's record that are given. False when there is no such provider. */
+  /** Changes the given members of a provider. False when there is no such provider. */
   async change(id: string, { apiKey, ...members }: Record<string, unknown>): Promise<boolean> {
     const isKnown = await this.#update((providers) => {
       const provider = providers.find((known) => known.id === id);

@@ -41,8 +41,7 @@ export function modelRoutes(
           temperature: TEMPERATURE,
           signal: gone.signal,
         });
-      // An error that the vendor has answered goes to the page in his own words, which the page then explains to the
-      // user.
+      // The vendor's own error message goes to the page, which explains it to the user.
       const passOn = (error: unknown) => {
         throw error instanceof LLMError && error.statusCode ? new ApiFailure(FAILED, error.message) : error;
       };

@@ -1,10 +1,7 @@
 import { createSocket } from "node:dgram";
 import { networkInterfaces } from "node:os";
 
-/**
- * An address that belongs to nobody. Nothing is sent to it: connecting a UDP socket only makes the system choose which
- * of this computer's addresses it would use.
- */
+/** Belongs to nobody. Nothing is sent there: a UDP `connect` only makes the system choose this computer's address. */
 const ANYWHERE = "192.0.2.1";
 
 /** This computer's address on the local network; null when it has none. */

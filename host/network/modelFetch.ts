@@ -1,8 +1,6 @@
 import { type Dispatcher, usualDispatcher } from "./usualDispatcher.ts";
 
-/**
- * How long a model's answer may pause. Until the answer begins, the vendors' client libraries have limits of their own.
- */
+/** How long a model's answer may pause. Until it begins, the vendors' client libraries have limits of their own. */
 const LONGEST_PAUSE_MS = 600_000;
 
 const patient: Pick<Dispatcher, "dispatch"> = {

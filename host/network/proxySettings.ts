@@ -32,9 +32,7 @@ const sources: Partial<
   darwin: { command: { program: "/usr/sbin/scutil", args: ["--proxy"] }, parse: parseMacSettings },
 };
 
-/**
- * The proxy that environment variables name. As in other programs, it counts before the one in the system's settings.
- */
+/** The proxy in environment variables. As in other programs, it counts before the one in the system's settings. */
 export function settingsFromVariables(env = startVariables): ProxySettings | undefined {
   const variable = (name: string) => env[name] || env[name.toLowerCase()];
   const all = variable("ALL_PROXY");

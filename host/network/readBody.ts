@@ -1,7 +1,4 @@
-/**
- * Reads an answer's whole body. Beyond the limit it fails and ends the download, since the other side decides how much
- * it sends.
- */
+/** Reads an answer's whole body. Beyond the limit it fails and ends the download: the other side decides the size. */
 export async function readBody(
   answer: { body: AsyncIterable<Uint8Array> | null },
   maxBytes: number,

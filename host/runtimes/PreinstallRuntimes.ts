@@ -45,9 +45,7 @@ export class PreinstallRuntimes {
     this.#machine = machine;
   }
 
-  /**
-   * Once this has succeeded, the result holds as long as the process runs. After a failure, the next call tries again.
-   */
+  /** A good result holds as long as the process runs. After a failure, the next call tries again. */
   ensurePreinstallRuntime(): Promise<PreinstallRuntimeStatus> {
     this.#status ??= this.#ensurePreinstallRuntimeFresh().catch((error) => {
       this.#status = undefined;

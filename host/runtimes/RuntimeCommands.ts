@@ -26,10 +26,7 @@ interface ResolvedCommand {
   args: string[];
 }
 
-/**
- * Lets child processes find the runtimes that ship with the program. If these could not be unpacked, processes find
- * only what the system has.
- */
+/** Lets child processes find the runtimes that ship with the program, unless these could not be unpacked. */
 export class RuntimeCommands {
   readonly #runtimes: PreinstallRuntimes;
   readonly #python: ManagedPython;

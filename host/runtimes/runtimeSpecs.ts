@@ -48,9 +48,7 @@ export const RUNTIME_SPECS: RuntimeSpec[] = [
   },
 ];
 
-/**
- * Whether a file of the pre-install folder is meant for this computer. The folder may hold files for several systems.
- */
+/** Whether this computer needs a file of the pre-install folder, which may hold files for several systems. */
 export function sourceMatchesCurrentPlatform(name: string, spec: RuntimeSpec, machine: Machine): boolean {
   if (!spec.archivePatterns.some((pattern) => pattern.test(name))) return false;
   const { platform, arch } = machine;

@@ -56,15 +56,14 @@ export class ScheduledTaskService {
   }
 
   /**
-   * All tasks, each with the time of its next run. A run that was missed is not made up for, but marked, and the page
-   * tells the user.
+   * All tasks, each with the time of its next run. A missed run is not made up for. Unless the task runs often, it is
+   * marked, and the page tells the user.
    */
   list(isPageNew = false): Promise<ScheduledTask[]> {
     return this.#change(async (tasks) => {
       const now = this.#now();
       const projects = await this.#options.workspaces.registered();
-      // For all tasks at the same time: checking their folders one after another takes longer than everything else
-      // here.
+      // Side by side: checking one folder after another takes longer than everything else here.
       await Promise.all(Object.values(tasks).map((task) => this.#rebind(task, now, projects)));
       for (const task of Object.values(tasks)) {
         const { nextRunAt = now } = task;

@@ -11,10 +11,7 @@ import { LEGACY_VERSION, readSecretsFile, type SealedSecret, writeSecretsFile } 
 
 interface Secrets {
   readable: Map<string, string>;
-  /**
-   * Secrets that can't be decrypted at the moment. They are kept, since a keyring that is locked today may be open
-   * tomorrow.
-   */
+  /** Secrets that can't be decrypted now. They are kept, since a keyring that is locked today may be open tomorrow. */
   unreadable: Map<string, SealedSecret>;
 }
 
@@ -41,9 +38,7 @@ export class SecretStore {
     this.#safeStorage = safeStorage;
   }
 
-  /**
-   * `safeStorage` is the operating system's encryption. Without it, a key in a file beside the secrets encrypts them.
-   */
+  /** `safeStorage` is the system's encryption. Without it, a key in a file beside the secrets encrypts them. */
   static load(path: string, safeStorage?: StringEncryption): SecretStore {
     const store = new SecretStore(path, safeStorage);
     store.reload();
@@ -125,8 +120,8 @@ export class SecretStore {
   #persist(): void {
     withFileLock(`${this.#path}.lock`, () => {
       const { secrets, kept } = this.#read();
-      // Secrets that only the two old files hold go into the second file first, so that none is lost if the program
-      // ends before the main file is written.
+      // The main file only gets what can be decrypted. The rest goes into the second file first, beside all that is
+      // there already, so that nothing is lost if the program ends in between.
       const atRisk = new Map([...kept, ...secrets.unreadable]);
       if (secrets.unreadable.size > 0) writeSecretsFile(this.#unreadablePath, atRisk);
       for (const change of this.#unsaved) change(secrets);
@@ -146,8 +141,7 @@ export class SecretStore {
     const kept = readSecretsFile(this.#unreadablePath)?.secrets ?? new Map<string, SealedSecret>();
     const secrets: Secrets = { readable: new Map(), unreadable: new Map() };
     for (const [name, sealed] of [...(file?.secrets ?? []), ...kept]) {
-      // A name that stands in both files was set again after its old secret had become unreadable. The first one is the
-      // newer.
+      // A name in both files was set again after its old secret had become unreadable: the main file has the newer one.
       if (secrets.readable.has(name) || secrets.unreadable.has(name)) continue;
       try {
         secrets.readable.set(name, this.#decrypt(sealed));

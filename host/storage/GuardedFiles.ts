@@ -47,10 +47,7 @@ export class GuardedFiles {
     this.#timer = setInterval(() => this.#keepCopies(), HALF_A_DAY_MS).unref();
   }
 
-  /**
-   * Makes a copy as the program ends. At the first start the files did not exist yet, so that day would otherwise have
-   * none.
-   */
+  /** Copies the files as the program ends. They did not exist at the first start, so that day would have no copy. */
   async stop(): Promise<void> {
     clearInterval(this.#timer);
     await this.#keepCopies();

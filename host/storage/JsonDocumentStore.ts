@@ -115,10 +115,7 @@ function printedForm(document: unknown): string {
   return JSON.stringify(document, null, 2);
 }
 
-/**
- * Whether the document is of the expected kind. A list in the place of a record, or the other way round, counts as
- * damaged.
- */
+/** A list in the place of a record, or the other way round, counts as damaged. */
 function isSameKind(document: unknown, fallback: unknown): boolean {
   return (
     fallback === null ||

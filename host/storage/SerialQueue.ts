@@ -1,6 +1,4 @@
-/**
- * Runs tasks one after another. When a task fails, only its caller gets the error, and the next one runs all the same.
- */
+/** Runs tasks one after another. If one fails, only its caller gets the error, and the next one runs all the same. */
 export class SerialQueue {
   #tail: Promise<unknown> = Promise.resolve();
 

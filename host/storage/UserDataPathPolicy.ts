@@ -2,10 +2,7 @@ import { chmodSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 
-/**
- * Name of the data folder. It is the same on every platform and for every build, whatever the build calls itself on
- * screen.
- */
+/** Name of the data folder: the same on every platform and for every build, whatever its display name. */
 export const CANONICAL_APP_DATA_NAME = "TavoAgent";
 
 type Environment = Record<string, string | undefined>;

@@ -31,7 +31,7 @@ export class AtomicJsonFileWriter {
   }
 }
 
-/** Writes a small JSON file synchronously. */
+/** For small files alone, since it blocks the host's main thread while it writes. */
 export class SynchronousAtomicJsonFileWriter {
   readonly #targetPath: string;
   readonly #options: JsonWriterOptions;

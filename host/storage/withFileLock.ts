@@ -21,10 +21,7 @@ export function withFileLock<Result>(lockPath: string, work: () => Result): Resu
   }
 }
 
-/**
- * Like `withFileLock`, but for long work: it waits as long as another process holds the lock, without blocking this
- * process.
- */
+/** Like `withFileLock`, but for long work: waits as long as another process holds the lock, and blocks nothing. */
 export async function whileFileLocked<Result>(
   lockPath: string,
   work: () => Promise<Result>,

@@ -20,8 +20,8 @@ export async function openAppTray(
 ): Promise<Tray | undefined> {
   const show = () => void window.show();
   /**
-   * Lets the page ask the user whether he really wants to quit. If the page has no question, or does not answer, the
-   * program quits at once.
+   * Lets the page ask the user whether he really wants to quit. If it has no question, or does not answer in time, the
+   * program quits.
    */
   const askToQuit = async () => {
     const question = window.evaluate<boolean>(`globalThis.${ASK_TO_QUIT}?.()`);

@@ -7,9 +7,7 @@ interface IdentitySource {
   command: Command;
   /** Finds the system's own identifier in the command's output, as its first group. */
   pattern: RegExp;
-  /**
-   * Whether the processor's name becomes part of the id: Windows installations that were copied share their identifier.
-   */
+  /** Adds the processor's name to the id: Windows installations that were copied share their identifier. */
   withProcessor: boolean;
 }
 
@@ -43,7 +41,7 @@ export interface Computer {
   ask(command: Command): Promise<string | undefined>;
 }
 
-/** An id of 64 hexadecimal digits for this computer. It changes only with the computer's host name. */
+/** An id of 64 hexadecimal digits for this computer. Another host name changes it. */
 export async function machineIdOf({ platform, hostName, processor, memory, ask }: Computer): Promise<string> {
   const source = sources[platform];
   const identifier = source?.pattern.exec((await ask(source.command)) ?? "")?.[1];

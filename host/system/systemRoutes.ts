@@ -72,8 +72,7 @@ export function systemRoutes(window: AppWindow | undefined, sleepBlocker: SleepB
       return done;
     });
     handle(api, system.readClipboardText, async () => {
-      // While the window has the focus, its page can read the clipboard itself. Otherwise a program of the system has
-      // to do it.
+      // While the window has the focus, its page can read the clipboard itself, without another program.
       const seen = window?.state?.focused
         ? await window.evaluate<string>("navigator.clipboard.readText().catch(() => undefined)")
         : undefined;

@@ -8,7 +8,7 @@ import type { HostDomain } from "../api/HostDomain.ts";
 
 /**
  * Serves the documents in which pages show a widget or a mail. If the main page made such a document itself, it would
- * inherit the page's content security policy, and could block its process.
+ * inherit the page's content security policy, and could block the page's process.
  */
 export function createWidgets({ pagesFolder }: { pagesFolder: string }): HostDomain {
   const read = (script: string) => readFile(join(pagesFolder, script), "utf8");

@@ -37,9 +37,7 @@ export class WebPageServer {
     return `${this.origin}/#code=${code}`;
   }
 
-  /**
-   * Answers every request to the pages' host name. Returns false for all other names, whose requests the API answers.
-   */
+  /** Answers every request to the pages' host name. Returns false for other names, which the API answers. */
   take(request: IncomingMessage, response: ServerResponse): boolean {
     if (request.headers.host?.replace(/:\d+$/, "").toLowerCase() !== HOST_NAME) return false;
     const [path = "/"] = (request.url ?? "/").split("?");

@@ -19,14 +19,11 @@ interface WebViewsContext {
 }
 
 export interface WebViews extends HostDomain {
-  /**
-   * The browser in which web pages run. Its code is loaded at the first call, and its process starts with the first
-   * page.
-   */
+  /** The browser in which web pages run. Its code is loaded at the first call; it starts with the first page. */
   views(): Promise<Views>;
   /**
    * Ports of this computer through which the program can be controlled. Whoever requests addresses that others have
-   * chosen must refuse them.
+   * chosen must refuse these ports.
    */
   closedPorts: number[];
 }

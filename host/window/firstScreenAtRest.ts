@@ -1,12 +1,12 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 
-/** After this time the window's first screen is complete, even on a slow computer. */
+/** Counted from when the document has loaded. By then the first screen is complete, even on a slow computer. */
 const REST_AFTER_MS = 10_000;
 
 /**
- * Waits until the window has nothing else to do. Call it before work for which nobody is waiting yet. Fails when the
- * window is closed, or when `signal` says that the program ends.
+ * Waits until the window's first screen is complete, for work that nobody is waiting for yet. Fails when the window is
+ * closed, or when `signal` says that the program ends.
  */
 export async function firstScreenAtRest(window: AppWindow, signal: AbortSignal): Promise<void> {
   await window.ready();

@@ -23,8 +23,7 @@ export default function LeadManagementView() {
   const screen = useLeadPageStore((state) => state.screen);
   const companyId = useLeadPageStore((state) => state.selectedCompanyId);
   const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
-  // Part of the batch list's key: when there is a first search batch, React mounts the list again, and it loads the
-  // batch.
+  // Part of the batch list's key: once there is a first search batch, the list is mounted anew and loads it.
   const isEmpty = useLeadPageStore((state) => state.stats?.batches === 0);
   useLayoutEffect(enterPage, []);
   useEffect(keepUnsavedDrafts, []);

@@ -12,9 +12,7 @@ import { NO_SELECTION, type Selection, withTick } from "./list/selection.ts";
 import { leadFailureText } from "./vocabulary.ts";
 
 const PAGE_SIZE = 80;
-/**
- * The agent often saves many customers in a row. The page waits for a pause of this length before it renews its rows.
- */
+/** The agent often saves many customers in a row. The rows are renewed only after a pause of this length. */
 const AGENT_REST_MS = 1000;
 const RESULTS_CHANGED: FailureCode = "leads.resultsChanged";
 
@@ -34,10 +32,7 @@ interface LeadPageState {
   stats?: LeadStats & { due: number };
   filterForm: FilterForm;
   companyFilters: CompanyQuery;
-  /**
-   * The filter for which `companies` and `total` were loaded. While the user has already chosen another, he cannot tick
-   * anything.
-   */
+  /** The filter for which `companies` and `total` were loaded. Until it is the chosen one, nothing can be ticked. */
   loadedFilters?: CompanyQuery;
   companies: CompanyListItem[];
   total: number;
@@ -93,10 +88,7 @@ export function enterPage(): () => void {
   };
 }
 
-/**
- * Shows what the agent has changed. Each row stays in its place, and new companies appear only when the list is loaded
- * again.
- */
+/** Shows what the agent has changed. Rows stay in place, and new companies appear when the list is loaded again. */
 async function renewRows(): Promise<void> {
   const { companies, companyFilters } = getState();
   const version = listVersion;

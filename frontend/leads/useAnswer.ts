@@ -2,9 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import type { CursorPage } from "../../shared/leads/paging.ts";
 import { leadFailureText } from "./vocabulary.ts";
 
-/**
- * Calls `ask` again whenever it changes. Only the answer to the latest call counts, and a failure keeps the last value.
- */
+/** Calls `ask` whenever it changes. Only the answer to the latest call counts, and a failure keeps the last value. */
 export function useAnswer<Value>(ask: () => Promise<Value>) {
   const [state, setState] = useState<{ value?: Value; error?: string; isLoading: boolean }>({
     isLoading: true,

@@ -30,9 +30,7 @@ export const LEAD_SOURCE_VALUES = [
   "shipping",
 ];
 
-/**
- * The host's error codes for a company that is gone. The agent or another window may have thrown it away or merged it.
- */
+/** The host's error codes for a company that the agent or another window has thrown away or merged. */
 const COMPANY_GONE = ["LEAD_NOT_FOUND", "LEAD_NOT_FOUND_OR_UNCHANGED", "LEAD_OUTREACH_DRAFT_NOT_FOUND"];
 
 export function leadFailureText(error: unknown): string {

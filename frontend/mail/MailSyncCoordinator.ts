@@ -7,14 +7,9 @@ export const ALL_ACCOUNTS = "all";
 
 type Gateway = Pick<MailProvider, "connect" | "listMessages">;
 
-/**
- * Has the host load the newest mails of the inboxes from the mail servers. Then it tells the list to read the host's
- * cache again.
- */
+/** Has the host ask the servers for the newest mails of the inboxes. Then the list reads the host's cache again. */
 export class MailSyncCoordinator {
-  /**
-   * By account, why its last refresh failed. The list doesn't notice that, because its mails still come from the cache.
-   */
+  /** By account, why its last refresh failed. The list cannot tell, because its mails still come from the cache. */
   readonly failures = new Map<string, unknown>();
   readonly #gateway: Gateway;
   readonly #accountSyncs = new Map<string, Promise<void>>();
@@ -31,7 +26,7 @@ export class MailSyncCoordinator {
   /** A number that goes up after each refresh, whether that succeeded or failed. */
   readonly getSnapshot = (): number => this.#revision;
 
-  /** Refreshes all accounts. Never rejects; errors are logged. */
+  /** Refreshes all accounts. Never rejects: `failures` has the errors of the accounts, and any other is logged. */
   refreshAll(): Promise<void> {
     this.#allAccountsSync ??= this.#refreshAccounts(() => true)
       .catch((error) => console.warn("[MailSync] Background synchronization failed:", error))
@@ -41,7 +36,7 @@ export class MailSyncCoordinator {
     return this.#allAccountsSync;
   }
 
-  /** Refreshes one account, or all. Never rejects; errors are logged. */
+  /** Refreshes one account, or all. Never rejects, just as `refreshAll`. */
   refreshAccount(accountId: string): Promise<void> {
     if (accountId === ALL_ACCOUNTS) return this.refreshAll();
     return this.#refreshAccounts(({ id }) => id === accountId).catch((error) =>

@@ -70,10 +70,7 @@ export async function loadAccounts(): Promise<void> {
   }
 }
 
-/**
- * Shows another account or folder, and clears the selection. Selected mails that nobody sees would be deleted along
- * with others.
- */
+/** Shows another account or folder. Deselects all mails, or some that nobody sees would be deleted with others. */
 export function showView(change: Partial<MailView>): void {
   setState({ mailbox: "", ...change, ...nothingChosen });
 }

@@ -11,10 +11,7 @@ import { LeadOutreachSendPolicy, names, saysWhatDraftSays } from "./outreach/Lea
 /** How many companies the agent may move to the trash in one call. */
 const AGENT_TRASH_LIMIT = 2000;
 
-/**
- * The lead database and its trash, with the operations that need both. The rest of the host uses them through
- * `LeadAccess`.
- */
+/** The lead database and its trash, with the operations that need both. The host uses them through `LeadAccess`. */
 export class LeadManagementService {
   readonly databasePath: string;
   readonly database: LeadDatabase;
@@ -78,10 +75,7 @@ export class LeadManagementService {
     return this.#cleanup.preview(staleDays);
   }
 
-  /**
-   * If there is a `companyQuery`, its results are cleaned up and `companyIds` is ignored. `excludedCompanyIds` applies
-   * only to the query.
-   */
+  /** If there is a `companyQuery`, `companyIds` is ignored. `excludedCompanyIds` applies only to the query. */
   executeCleanup(request: LeadCleanupRequest) {
     const { rules, companyQuery, excludedCompanyIds } = request;
     if (!rules.includes("selected") || !companyQuery) return this.#cleanup.execute(request);

@@ -48,7 +48,7 @@ export function createLeads(context: LeadsContext): Leads {
 
   async function getLeads(): Promise<LeadAccess> {
     holding ??= holdOpen(databasePath).catch((error) => {
-      // Starting the process that holds the file may have failed only this once, so the next call tries again.
+      // Starting the process that holds the file may fail for want of memory, so the next call tries again.
       holding = undefined;
       throw error;
     });

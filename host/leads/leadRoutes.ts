@@ -26,9 +26,7 @@ import {
 const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
 const CAMPAIGN_ACTIONS = ["pause", "resume", "cancel"] as const;
 
-/**
- * Sends from the user's default mailbox. If this mail had already been sent before, `notice` is the error that says so.
- */
+/** Sends from the user's default mailbox. For a `duplicate`, `notice` is the error that says when the mail has left. */
 export type SendMail = (order: {
   mail: MailSendInput;
   draft: MailedDraft;

@@ -3,10 +3,7 @@ import { type MailMessageKey, mailKey } from "../../shared/mail.ts";
 import type { AnsweredMessage } from "./imap/ImapMailGateway.ts";
 import type { MailingAgent } from "./outbox/MailingAgent.ts";
 
-/**
- * Notices when a mail that an agent works on has been answered in the meantime, by a colleague or by the user in
- * another program.
- */
+/** Notices that a mail on which an agent works has been answered by a colleague, or by the user in another program. */
 export class AnsweredMarks {
   /**
    * The mails that a conversation saw unanswered, by conversation and mail. The value is the time at which the user
@@ -39,8 +36,7 @@ export class AnsweredMarks {
       throw new Failure("mail.answeredElsewhere");
     }
     this.#heardAt.delete(conversationId + mail);
-    // The user knows of this answer. So if he later gives an order in another conversation, that may answer the mail
-    // again.
+    // The user knows of this answer, so an order that he gives later in another conversation may answer the mail again.
     const others = orderedAt ? [...this.#heardAt.keys()].filter((key) => key.endsWith(mail)) : [];
     for (const key of others) this.#heardAt.set(key, Date.now());
   }

@@ -12,10 +12,7 @@ import type { MailService } from "./MailService.ts";
 import type { PublishEvent } from "./PublishEvent.ts";
 
 const POLL_INTERVAL_MS = 180_000;
-/**
- * How long an account is left alone after its login was refused. Some companies' servers lock an account after several
- * wrong passwords.
- */
+/** How long an account rests after its login was refused. Some servers lock it after several wrong passwords. */
 const REFUSED_LOGIN_REST_MS = 15 * 60_000;
 
 export interface MailNotifications {

@@ -17,10 +17,7 @@ export function keyPrefix(accountId: string, mailbox?: string): string {
   return mailbox ? `${accountId}:${mailbox}:` : `${accountId}:`;
 }
 
-/**
- * Keeps the last answer to each request for a list, also on disk. So the page can show a list at once, even right after
- * a start.
- */
+/** Keeps the last answer to each request for a list, also on disk, so that lists appear at once even after a start. */
 export class MailListCache {
   readonly #entries: Map<string, Entry>;
   readonly #file: SynchronousAtomicJsonFileWriter;

@@ -7,10 +7,7 @@ import { keyPrefix, type MailListCache } from "./MailListCache.ts";
 export class MailLists {
   readonly #imap: ImapMailGateway;
   readonly #cache: MailListCache;
-  /**
-   * The requests to the server that are under way, by cache key. If several callers want the same list, they share one
-   * request.
-   */
+  /** The running requests to the server, by cache key. Callers that want the same list share one request. */
   readonly #refreshing = new Map<string, Promise<MailMessageSummary[]>>();
 
   constructor(imap: ImapMailGateway, cache: MailListCache) {
@@ -35,10 +32,7 @@ export class MailLists {
     return { items: cached.items, stale: !cached.fresh };
   }
 
-  /**
-   * Also forgets the requests that are under way. They began before the change, and would put the old state into the
-   * cache.
-   */
+  /** Also forgets running requests: they began before the change, and would put the old state into the cache. */
   forget(accountId: string, mailbox?: string): void {
     this.#cache.invalidate(accountId, mailbox);
     const prefix = keyPrefix(accountId, mailbox);

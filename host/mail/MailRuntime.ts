@@ -4,10 +4,7 @@ import { log } from "../log.ts";
 import type { MailServiceContext, RunningMail } from "./createMailService.ts";
 import type { MailService } from "./MailService.ts";
 
-/**
- * Holds the only mail service and its inbox monitor. Both are loaded when first needed, so never for a user without a
- * mailbox.
- */
+/** Holds the one mail service and its inbox monitor. They are loaded at the start only if the user has a mailbox. */
 export class MailRuntime {
   readonly #context: MailServiceContext;
   readonly #accountFile: string;

@@ -71,8 +71,7 @@ export function createMail(context: MailContext): Mail {
         // If a mail has HTML, mail programs show that instead of the text.
         const bodies = html ? { html } : { text };
         const { text: words = "" } = await wellFormed({ to: [], subject: "", ...bodies });
-        // Shows the signature that is added when the mail leaves. Without it, the user would tell the agent to sign the
-        // mail.
+        // With the signature that is added when the mail leaves, or the user would tell the agent to sign it.
         return appendTextSignature(words, (await runtime.get()).preferences.get().signature);
       },
     },
@@ -93,10 +92,7 @@ export function createMail(context: MailContext): Mail {
           }),
       },
     ],
-    /**
-     * Waits until the window has shown its first screen. Loading the mail libraries and checking all inboxes would
-     * delay it.
-     */
+    /** Waits for the window's first screen, which loading the mail libraries and checking all inboxes would delay. */
     async start() {
       try {
         if (window) await firstScreenAtRest(window, stopping.signal);

@@ -67,10 +67,7 @@ export function FollowupsTab({ companyId, draft, onDraft, onChanged }: Followups
   );
 }
 
-/**
- * Converts the form's date into a time. A day without a time means its first minute, so that the follow-up is due from
- * that morning on.
- */
+/** The form's date as a time. A day alone means its first minute, so the follow-up is due from that morning on. */
 function momentOf(localTime: string): number | undefined {
   return new Date(localTime.includes("T") ? localTime : `${localTime}T00:00`).getTime() || undefined;
 }

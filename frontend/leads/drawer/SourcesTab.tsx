@@ -9,10 +9,7 @@ import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
 import { formatFullTime, formatRegion, joinParts, sourceLabel } from "../vocabulary.ts";
 
-/**
- * False if the entry looks the same as the one before it. That happens when one search found the company in several
- * records.
- */
+/** False if the entry looks like the one before it, because one search found the company in several records. */
 function isNewSearch(
   source: CompanySourceItem,
   index: number,

@@ -15,10 +15,7 @@ import { setSelection, useLeadPageStore } from "../leadPageStore.ts";
 import { leadStatusOptions, withCount } from "../vocabulary.ts";
 import { ALL_RESULTS, countOf, NO_SELECTION } from "./selection.ts";
 
-/**
- * Makes arrow keys open the list of statuses. Otherwise the first press would already set the next status for all
- * ticked companies.
- */
+/** Arrow keys open the list. Otherwise the first press would set the next status for all ticked companies at once. */
 function openByArrow(event: KeyboardEvent<HTMLSelectElement>): void {
   if (!event.key.startsWith("Arrow")) return;
   event.preventDefault();

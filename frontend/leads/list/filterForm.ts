@@ -24,10 +24,7 @@ export const NO_FILTER = {
 
 export type FilterForm = typeof NO_FILTER;
 
-/**
- * Contains only the filters that are set. In a bulk action `hasEmail: false` would ask for companies without an email
- * address.
- */
+/** Only the filters that are set. In a bulk action `hasEmail: false` asks for companies without an email address. */
 export function companyQueryOf({ preset, from, to, ...rest }: FilterForm): CompanyQuery {
   const given = Object.entries(rest).filter(([name, value]) => value !== NO_FILTER[name as keyof FilterForm]);
   return { ...Object.fromEntries(given), ...presetRange(preset, from, to) };

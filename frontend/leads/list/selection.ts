@@ -5,9 +5,7 @@ import type { CompanyChoice, CompanyQuery } from "../../../shared/leads/companie
  * doesn't copy thousands of ids.
  */
 export interface Selection {
-  /**
-   * The companies ticked all at once. "all" means every result of the filter, even those that the page has not loaded.
-   */
+  /** Those ticked all at once. "all" means every result of the filter, even those that the page has not loaded. */
   base: ReadonlySet<string> | "all";
   /** The companies changed by single ticks since: unticked ones that are in `base`, and ticked ones that are not. */
   flipped: ReadonlySet<string>;

@@ -28,9 +28,7 @@ const CHOICES = [
   },
 ] as const;
 
-/**
- * The dialog is mounted anew each time it opens, so it always starts with the safe choice: the user reviews each mail.
- */
+/** Mounted anew each time it opens, so it always starts with the safe choice: the user reviews each mail. */
 export function LeadOutreachSetupDialog({ single }: { single?: SingleCompany }) {
   const { outreachSetup: texts, sendMode: modeNames, common } = useTexts(leadTexts);
   const companyCount = useLeadPageStore((state) => (single ? 1 : countOf(state.selection, state.total)));

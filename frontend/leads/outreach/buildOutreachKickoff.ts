@@ -3,9 +3,7 @@ import { outreachKickoff } from "../../../shared/leads/outreachKickoff.ts";
 import { getLocale, type Locale } from "../../shell/i18n/language.ts";
 
 interface Wording {
-  /**
-   * The part of the message that the chat shows, followed by the companies. The instructions for the agent are hidden.
-   */
+  /** What the chat shows of the message, followed by the companies. The instructions for the agent are hidden. */
   request: Record<OutreachSendMode, string>;
   opening: (campaign: string, sendMode: OutreachSendMode) => string;
   steps: string[];

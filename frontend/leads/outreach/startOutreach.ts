@@ -35,16 +35,12 @@ export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: S
     const ended = startSkillOutreach(campaign, conversationId).catch((error) =>
       showFailure(page.developFailed, error),
     );
-    // When the window closes, the run is stopped. The window then waits until the campaign's jobs have been marked as
-    // failed.
+    // Closing the window stops the run. The window then waits until the campaign's jobs have been marked as failed.
     void ended.then(onFlush(() => ended));
   });
 }
 
-/**
- * One run of the agent in a new conversation works through all jobs of the campaign. However it ends, no job stays
- * "running".
- */
+/** One run of the agent works through all jobs of the campaign. However it ends, no job stays "running". */
 async function startSkillOutreach(campaign: OutreachCampaign, conversationId: string): Promise<void> {
   const title = format(getTexts(leadTexts).page.developConversationTitle, { title: campaign.title });
   useChatStore.getState().renameConversation(conversationId, title);

@@ -1,15 +1,10 @@
 import type { ApiRoute } from "../../../shared/api/route.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
 
-/**
- * Longer than the host waits for a mail server. If the page gave up earlier, the user would send the same mail again.
- */
+/** Longer than the host waits for a mail server. If the page gave up first, the user would send the mail again. */
 const TIMEOUT_MS = 15 * 60_000;
 
-/**
- * Calls a route that waits for a mail server. Such calls bypass the page's request queue, which three of them would
- * block.
- */
+/** For routes that wait for a mail server. They bypass the page's request queue, which three of them would block. */
 export function callSlowRoute<Input extends object, Answer>(
   route: ApiRoute<Input, Answer>,
   input: NoInfer<Input>,

@@ -12,10 +12,7 @@ import { jovMailClient } from "../api/jovMailClient.ts";
 import { formatCount } from "./formatting.ts";
 
 interface MigrateCreditDialogProps {
-  /**
-   * The credit that the user holds at the mail service itself and can move into this program. If it is unknown, any
-   * amount is accepted.
-   */
+  /** The credit outside of this program, which can be moved into it. If it is unknown, any amount is accepted. */
   jovCredit: number | null | undefined;
   onClose: () => void;
   onMigrated: () => void;

@@ -13,7 +13,7 @@ export function SendRecordFilters({ filters, onChange }: SendRecordFiltersProps)
   const texts = useTexts(cloudMailTexts).cloud;
   return (
     <>
-      {/* Searches only when the user presses Enter, because the service finds nothing for half an address. */}
+      {/* Doesn't search at each key, because the service finds nothing for half an address. */}
       <SubmittedSearchField
         label={texts.searchPlaceholder}
         className="w-64"

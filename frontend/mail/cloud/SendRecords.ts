@@ -35,10 +35,7 @@ interface SendRecordsState {
   error: string;
 }
 
-/**
- * The cloud service's records of the mails that one account has sent, loaded page by page. Only one load runs at a
- * time.
- */
+/** The cloud service's records of one account's mails, loaded page by page. Only one load runs at a time. */
 export class SendRecords {
   readonly store = createStore<SendRecordsState>(() => ({
     filters: { status: "all", recipient: "", opening: "all", range: "all" },

@@ -36,10 +36,7 @@ interface Listeners {
 
 type Gateway = Pick<MailProvider, "listMessages" | "getSentFolder">;
 
-/**
- * The mails of one or several accounts as one list, loaded page by page. When a new load begins, the answers to earlier
- * ones are ignored.
- */
+/** The mails of one or several accounts as one list, loaded page by page. Only the answers to the newest load count. */
 export class MailRecords {
   readonly store = createStore<RecordsState>(() => ({
     items: [],
@@ -59,10 +56,7 @@ export class MailRecords {
    */
   #newestUids = new Map<string, number>();
   #hasLoadedMore = false;
-  /**
-   * By account, the keys of the mails shown, in the host's order. That is the order in which they were received, not
-   * written.
-   */
+  /** By account, the keys of the mails shown, in the host's order: as they were received, not as they were written. */
   #order = new Map<string, string[]>();
 
   constructor(gateway: Gateway, listeners: Listeners) {
@@ -82,8 +76,7 @@ export class MailRecords {
     this.#query = query;
     this.#hasLoadedMore = false;
     const isAsked = ({ accountId }: MailMessageSummary) => query.accounts.some(({ id }) => id === accountId);
-    // Removes the mails of other accounts at once. They must not appear under this account's name until its own have
-    // been loaded.
+    // Removes other accounts' mails at once, so that they never appear under this account's name.
     this.store.setState(({ items }) => ({
       items: items.filter(isAsked),
       withMore: new Map(),
@@ -134,8 +127,7 @@ export class MailRecords {
       const { items } = this.store.getState();
       const shown = new Set(items.map(mailKey));
       for (const { accountId, page } of pages) {
-        // Mails that arrived since the last page was loaded push its last mails onto this one. The set keeps them only
-        // once.
+        // Mails that arrived since the last page was loaded push its last ones onto this page. The set keeps each once.
         const order = new Set([...(this.#order.get(accountId) ?? []), ...page.items.map(mailKey)]);
         this.#order.set(accountId, [...order]);
         this.#noteEnd(accountId, page);
@@ -162,10 +154,7 @@ export class MailRecords {
     return () => load === this.#load;
   }
 
-  /**
-   * Loads the first page of each account and shows it as soon as it arrives. So a slow or failing account doesn't hold
-   * up the others.
-   */
+  /** Shows each account's first page as soon as it arrives, so that a slow or failing account holds up no other. */
   async #loadFirstPage(activity: "first" | "refreshing", accounts: MailAccountView[]): Promise<void> {
     const isCurrent = this.#begin(activity);
     const query = this.#query;

@@ -22,8 +22,7 @@ export function presentFolders(paths: string[], defaultMailbox = "INBOX"): Prese
     .map((path) => {
       const known = kindOfFolder(path);
       const weight = known ? MAIL_FOLDER_KINDS.indexOf(known) : MAIL_FOLDER_KINDS.length;
-      // Each mail program that uses the mailbox may have created a sent folder of its own. Only the usual one gets the
-      // translated name.
+      // Each mail program may have made a sent folder of its own. Only the usual one gets the translated name.
       const isUsual = known && folderOfKind(known, all) === path;
       return { path, label: isUsual ? labels[known] : path, kind: known ?? ("other" as const), weight };
     })

@@ -3,9 +3,7 @@ import type { ImapSettings, MailAccountInput, MailAccountView, SmtpSettings } fr
 /** Chosen instead of a provider, so that the host detects it from the address. */
 export const AUTO = "auto";
 
-/**
- * The values of the account form. What a new account doesn't say about its servers comes from the provider's preset.
- */
+/** The values of the account form. Server settings that a new account lacks come from the provider's preset. */
 export interface AccountDraft extends Required<Omit<MailAccountInput, "id">> {
   id?: string;
   imap: Partial<ImapSettings>;

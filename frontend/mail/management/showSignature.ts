@@ -10,10 +10,7 @@ export function showSignature(area: HTMLElement, html: string): void {
   if (behindCaret !== undefined) placeCaret(area, behindCaret);
 }
 
-/**
- * The position of the cursor, counted from the end of the text. What was just pasted is before the cursor, and may have
- * been shortened.
- */
+/** The cursor's distance from the end of the text. What was just pasted stands before it, and may be shortened. */
 function lengthBehindCaret(area: HTMLElement): number {
   const { focusNode, focusOffset } = getSelection() as Selection;
   const range = document.createRange();

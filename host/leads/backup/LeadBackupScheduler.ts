@@ -3,10 +3,7 @@ import { log } from "../../log.ts";
 import { LeadBackupService, type WhenFree } from "./LeadBackupService.ts";
 
 const FIRST_RETRY_MS = 60_000;
-/**
- * The user is told only after this many failed backups. A virus scanner or sync program doesn't lock the file for that
- * long.
- */
+/** The user is told after this many failed backups. No virus scanner or sync program locks a file for that long. */
 const FAILURES_BEFORE_TELLING = 3;
 
 /** Backs up the lead database whenever a backup is due, from `start` to `stop`. */

@@ -26,10 +26,7 @@ const TEMPORARY_COPY = /^\.leads-.*\.tmp\.sqlite(?:-journal|-wal|-shm)?$/;
 
 interface LeadBackupManifest {
   version: 1;
-  /**
-   * When a verified copy was last made, even if it was unchanged and thrown away. The other fields describe the last
-   * copy that was kept.
-   */
+  /** When a verified copy was last made, even an unchanged one. The other fields describe the last that was kept. */
   lastCheckedAt: number;
   lastBackupAt: number;
   lastHash: string;
@@ -137,10 +134,7 @@ export class LeadBackupService {
     }
   }
 
-  /**
-   * Called when the copy is damaged. If only the indexes are wrong, rebuilding them mends the live file, and a new copy
-   * is sound.
-   */
+  /** If only the indexes are damaged, rebuilding them mends the live file, and a new copy of it is sound. */
   async #copyAfterMending(copy: string): Promise<void> {
     await this.#whenFree(() => runAside(REINDEX, this.databasePath, { inProcess: true })).catch(() => {});
     await copyDatabase(this.databasePath, copy);
@@ -196,8 +190,7 @@ function configuredRetention(): number {
 async function copyDatabase(path: string, copy: string): Promise<void> {
   const source = new DatabaseSync(path, { readOnly: true, timeout: BUSY_TIMEOUT_MS });
   try {
-    // Without this open read transaction, `backup` would start over whenever another connection writes, and might never
-    // end.
+    // Without an open read transaction, `backup` starts over whenever another connection writes, and may never end.
     source.exec("BEGIN; SELECT count(*) FROM sqlite_schema");
     await backup(source, copy, { rate: 256 });
   } finally {

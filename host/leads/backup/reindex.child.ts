@@ -1,5 +1,4 @@
-// Runs in a process of its own: rebuilding the indexes of a large file takes seconds, during which the host would
-// answer nothing.
+// Runs in a process of its own: for a large file this takes seconds, during which the host would answer nothing.
 import { answerAside } from "../../../runtime/aside/runAside.ts";
 import { openLeadConnection } from "../database/CachedStatementDatabase.ts";
 

@@ -62,10 +62,7 @@ export class LeadCleanupService {
     };
   }
 
-  /**
-   * Moves everything that the rules find to the trash, as one cleanup job. What several rules find is labelled with the
-   * first.
-   */
+  /** Moves all that the rules find to the trash, as one job. What several rules find is labelled with the first. */
   execute(request: Pick<LeadCleanupRequest, "rules" | "staleDays" | "companyIds">): ExecutedLeadCleanupJob {
     const strategies = [...new Set(request.rules)].flatMap((name) =>
       CLEANUP_STRATEGIES.filter(({ rule }) => rule === name),

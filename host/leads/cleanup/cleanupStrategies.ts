@@ -80,8 +80,7 @@ const emptyTaskStrategy: LeadCleanupStrategy = {
   label: "空搜索任务",
   description: "没有企业、联系人或贸易结果，且已经结束的搜索任务。",
   risk: "low",
-  // A customs search looks empty until the user confirms its companies, so searches with pending candidates are left
-  // out.
+  // A customs search looks empty until the user confirms the companies that it has found.
   find: (db) =>
     db.all(
       `SELECT t.id AS entityId, t.public_id AS publicId, t.title AS name, '状态：' || t.status AS detail

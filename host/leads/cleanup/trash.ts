@@ -118,8 +118,7 @@ const PURGE = [
   detach("lead_search_tasks", "merged_into_id", TASKS),
   // The foreign keys also delete the rows that belong to a company or to a run, such as contacts.
   `DELETE FROM companies WHERE id IN ${COMPANIES}`,
-  // The runs of a deleted search batch must go as well. A run without a batch gets a new one when the file is next
-  // opened.
+  // A run left without its search batch would get a new one when the file is next opened.
   `DELETE FROM discovery_runs WHERE id IN ${RUNS}`,
   `DELETE FROM lead_search_tasks WHERE id IN ${TASKS}`,
   "UPDATE lead_cleanup_jobs SET status = 'purged' WHERE public_id = ?1",

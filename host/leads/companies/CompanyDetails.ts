@@ -24,8 +24,8 @@ const CHANNELS = `SELECT namespace, kind, raw_value AS value, is_primary, is_ver
   FROM entity_channels ch`;
 
 /**
- * Reads everything that the page shows of one company. The methods return null if the company doesn't exist or is in
- * the trash.
+ * Reads what the page shows of one company. The methods return null if it doesn't exist or is in the trash. If it was
+ * merged into another, only its follow-ups and sources can be read.
  */
 export class CompanyDetails {
   readonly #db: CachedStatementDatabase;

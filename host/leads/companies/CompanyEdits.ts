@@ -7,10 +7,7 @@ import { type Clock, clean, distinctTexts, nullableNumber, nullableText } from "
 import { storedCountry } from "../rules/countries.ts";
 import { ACTIVE_COMPANIES_AMONG, findCompanyOutsideTrash } from "./companyLookups.ts";
 
-/**
- * Once somebody has worked on a candidate, its status becomes "following". The program changes no other status by
- * itself.
- */
+/** Once somebody has worked on a candidate, it is "following". The program changes no other status by itself. */
 export const CANDIDATE_BECOMES_FOLLOWING =
   "lifecycle_status = iif(lifecycle_status = 'candidate', 'following', lifecycle_status)";
 
@@ -35,10 +32,7 @@ export class CompanyEdits {
     this.#now = now;
   }
 
-  /**
-   * `normalized_name` doesn't change with the name, so that later searches still recognise a company that the user has
-   * renamed.
-   */
+  /** `normalized_name` stays as it is, so that later searches still recognise a company that the user has renamed. */
   updateCompany(publicId: string, patch: CompanyPatch): boolean {
     const changes = Object.entries(EDITABLE)
       .filter(([field]) => Object.hasOwn(patch, field))
@@ -49,10 +43,7 @@ export class CompanyEdits {
     return true;
   }
 
-  /**
-   * Returns how many companies were changed. One that already has this status is left alone and keeps its place in the
-   * list.
-   */
+  /** Returns how many companies were changed. One that already has this status keeps its place in the list. */
   updateCompaniesStatus(lifecycleStatus: string, companyIds: string[]): number {
     const status = checkedStatus(lifecycleStatus);
     const ids = distinctTexts(companyIds);

@@ -8,9 +8,7 @@ import { LeadCountryFilterPolicy, LeadPresenceFilterPolicy } from "./filterPolic
 import { textConditions } from "./textSearch.ts";
 
 export interface CompanyWhere extends Condition {
-  /**
-   * Whether the condition first has to gather ids from other tables. Other conditions need only an index, and are fast.
-   */
+  /** Whether the condition first gathers ids from other tables. Others need only an index, and are fast. */
   isCostly: boolean;
 }
 
@@ -62,10 +60,7 @@ export class CompanyFilter {
     return conditions;
   }
 
-  /**
-   * Conditions on where a company was found. Each makes one list of ids; checking every company by itself would be a
-   * hundred times slower.
-   */
+  /** Where a company was found. Each condition lists ids once; checking each company is a hundred times slower. */
   #originConditions(query: CompanyQuery): Condition[] {
     const conditions: Condition[] = [];
     const add = (value: string | undefined, make: (text: string) => Condition) => {

@@ -136,8 +136,7 @@ export class CompanyList {
 }
 
 function mapCompanyListItem({ lastRequest, lastQuery, ...row }: CompanyListRow): CompanyListItem {
-  // The region that the tool was asked for. The batch's `region_label` may only be the place where most of its
-  // companies are.
+  // The region that the tool was asked for. The batch's `region_label` may only be where most of its companies are.
   const region = firstText(parseJsonRecord(lastQuery), REGION_FIELDS) || regionFromRequest(lastRequest);
   return {
     ...row,

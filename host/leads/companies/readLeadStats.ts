@@ -3,10 +3,7 @@ import type { CachedStatementDatabase } from "../database/CachedStatementDatabas
 import { active } from "../database/sql.ts";
 import { IS_LISTED_BATCH } from "./SearchTaskList.ts";
 
-/**
- * Leaves out the few companies that are in the trash or merged. That is far cheaper than a join with all the active
- * ones.
- */
+/** Leaves out the few trashed or merged companies, which is far cheaper than a join with all the active ones. */
 const OF_ACTIVE_COMPANY = `company_id NOT IN (
   SELECT id FROM companies WHERE deleted_at IS NOT NULL
   UNION ALL SELECT id FROM companies WHERE merged_into_id IS NOT NULL)`;

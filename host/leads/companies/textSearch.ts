@@ -15,10 +15,7 @@ const FULL_TEXT_HITS = `SELECT rowid FROM company_search_fts WHERE company_searc
 const NAME_HITS = `SELECT id FROM companies INDEXED BY ix_companies_non_ascii_name
   WHERE ${HAS_NON_ASCII_NAME} AND name LIKE ?`;
 
-/**
- * Makes one condition for each word, because one may occur in the company's name and the next in its web address or in
- * a contact's name.
- */
+/** One condition for each word: one may occur in a company's name, the next in its web address or a contact's name. */
 export function textConditions(text: string): Condition[] {
   return searchWords(text).map((word) => {
     const term = toFtsPrefixQuery(word);

@@ -23,10 +23,7 @@ export function hasChannel(test: string): string {
   return `EXISTS (SELECT 1 FROM ${channelsOfCompany(test)})`;
 }
 
-/**
- * SQL for the columns `email`, `phone` and `linkedin`: the best channel of each kind that belongs to the company
- * itself.
- */
+/** SQL for the columns `email`, `phone` and `linkedin`: the best of the company's own channels of each kind. */
 export const MAIN_CHANNEL_COLUMNS = Object.entries(MAIN_CHANNELS)
   .map(
     ([column, test]) =>

@@ -35,8 +35,7 @@ function whereSet(table: string, column: string): string {
 }
 
 const LOOKUPS = {
-  // Holds every column that the list's simple filters and the statistics read, so that they never have to read the
-  // table.
+  // Holds every column that the list's simple filters and the statistics read, so that the table itself isn't read.
   ix_companies_active: `companies (deleted_at, merged_into_id, updated_at, id, lifecycle_status, country_code,
     contact_count, followup_count, next_followup_at)`,
   ix_companies_country: `companies (${COUNTRY_KEY}, deleted_at, merged_into_id, updated_at)`,

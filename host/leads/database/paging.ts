@@ -3,9 +3,7 @@ import type { CachedStatementDatabase } from "./CachedStatementDatabase.ts";
 import { allOf, type Condition, condition } from "./sql.ts";
 import { clampedInteger, nullableNumber, parseJsonRecord } from "./values.ts";
 
-/**
- * Where a row stands in a list. All lists are sorted by time, the latest first, and then by row id, the highest first.
- */
+/** Where a row stands in a list. Lists are sorted by time, then by row id, both with the highest first. */
 export interface Position {
   updatedAt: number;
   id: number;

@@ -8,10 +8,7 @@ export function active(alias: string): string {
 
 export const OUT_OF_TRASH = "deleted_at = NULL, deletion_reason = NULL, cleanup_job_id = NULL";
 
-/**
- * Takes a list as a single JSON value. So the list can have any length, and the same prepared statement serves every
- * length.
- */
+/** Takes a list as one JSON value, so it can have any length, and one prepared statement serves every length. */
 export const BOUND_LIST = "(SELECT value FROM json_each(?))";
 
 /** Nothing is escaped here, so use it only for constants of this program. Values from outside have to be bound. */

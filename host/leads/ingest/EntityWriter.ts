@@ -63,10 +63,7 @@ export class EntityWriter {
     );
   }
 
-  /**
-   * A company that is found again gets its new name and leaves the trash. Its other details change only where they were
-   * empty.
-   */
+  /** A company found again gets its new name and leaves the trash. Its other details are only filled where empty. */
   upsertCompany(facts: CompanyFacts, time: number): UpsertedEntity {
     const keys = companyKeys(facts);
     const { domain, name, nameKey } = keys;
@@ -196,10 +193,7 @@ export class EntityWriter {
   }
 }
 
-/**
- * SQL condition that fails only if both values are known and differ. A missing value doesn't make two companies
- * different.
- */
+/** SQL condition that fails only if both values are known and differ. */
 function mayBe(column: string): string {
   return `(? = '' OR ifnull(${column}, '') IN ('', ?))`;
 }

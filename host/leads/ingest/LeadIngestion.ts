@@ -29,10 +29,7 @@ interface Run extends StoredEntity {
   startedAt: number;
 }
 
-/**
- * Stores each result of a data tool as one run of a search batch: either completely, or as a failed run without
- * records.
- */
+/** Stores each result of a data tool as one run of a search batch: completely, or as a failed run without records. */
 export class LeadIngestion {
   readonly #db: CachedStatementDatabase;
   readonly #now: Clock;
@@ -114,10 +111,7 @@ export class LeadIngestion {
     });
   }
 
-  /**
-   * Called when the file is opened. A run is "running" only within one call, so any run that still is was interrupted
-   * by a crash.
-   */
+  /** A run is "running" only within one call, so any that still is when the file is opened was cut off by a crash. */
   failInterruptedRuns(): void {
     const time = this.#now();
     this.#db.transaction(() => {
@@ -133,8 +127,7 @@ export class LeadIngestion {
   }
 
   #asRun<Result>(context: LeadIngestContext, work: (run: Run) => Result): Result {
-    // The search batch and the run are committed first. They remain even if storing the records fails and is rolled
-    // back.
+    // Committed first, so that the search batch and the run remain even if storing the records is rolled back.
     const run = this.#db.transaction(() => this.#begin(context));
     try {
       return this.#db.transaction(() => work(run));
@@ -142,8 +135,7 @@ export class LeadIngestion {
       try {
         this.#db.transaction(() => this.#fail(run.id, run.task.id, messageOf(error), this.#now()));
       } catch (secondError) {
-        // Only logged, because the caller has to get the first failure. The run is marked as failed when the file is
-        // next opened.
+        // Only logged, so that the caller gets the first error. The next opening of the file marks the run as failed.
         log("leads", "Could not mark a run as failed:", secondError);
       }
       throw error;
@@ -169,8 +161,7 @@ export class LeadIngestion {
   }
 
   #complete(run: Run, time: number, counts: Record<string, number> = {}): void {
-    // Clears the error message, too: another process that has just opened the file may have marked this run as
-    // interrupted.
+    // Clears the error, too: another process that has just opened the file may have marked this run as interrupted.
     const ending = { status: "completed", error_message: null, completed_at: time };
     this.#db.update("discovery_runs", run.id, { ...ending, ...counts });
     this.#tasks.refreshSearchTaskCounters(run.task.id, run.startedAt);

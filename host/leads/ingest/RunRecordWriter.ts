@@ -19,9 +19,7 @@ export interface TradeParties {
   exporterId: number | null;
 }
 
-/**
- * Stores what a tool's run delivered besides the companies and contacts themselves. The caller holds the transaction.
- */
+/** Stores what a run delivered besides the companies and contacts themselves. The caller holds the transaction. */
 export class RunRecordWriter {
   readonly #db: CachedStatementDatabase;
   readonly #run: { id: number; sourceChannel: string };
@@ -101,10 +99,7 @@ export class RunRecordWriter {
     });
   }
 
-  /**
-   * A company that several customs records of the run name becomes one candidate, with all that they say about its
-   * location.
-   */
+  /** A company that several records of the run name becomes one candidate, with the fullest address that they give. */
   stageCandidate(party: CustomsPartyCandidate, publicId: string = randomUUID()): void {
     const row = {
       public_id: publicId,

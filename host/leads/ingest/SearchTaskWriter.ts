@@ -93,9 +93,7 @@ export class SearchTaskWriter {
     );
   }
 
-  /**
-   * Takes from the results of a search batch what its queries did not say: the keyword, the coordinates and the region.
-   */
+  /** Takes from a search batch's results what its queries did not say: the keyword, the coordinates and the region. */
   inferTaskRegion(taskId: number): void {
     const task = this.read(taskId);
     if (!task) return;

@@ -12,10 +12,7 @@ export interface CandidateRow {
   role: string;
   source_index: number;
   external_id: string | null;
-  /**
-   * The customs records that name this company, first the one that says most about its location. Older rows hold only
-   * that one.
-   */
+  /** The records that name the company, first the one with the best location. Older rows hold only that one. */
   evidence_json: string | null;
 }
 

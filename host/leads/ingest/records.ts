@@ -154,10 +154,7 @@ export interface LeadIngestSummary {
 
 export type CustomsRole = "importer" | "exporter";
 
-/**
- * An importer or exporter named in customs records. It becomes a company of the customer base only if the user confirms
- * it.
- */
+/** An importer or exporter named in customs records. It is stored as a company only if the user confirms it. */
 export interface CustomsPartyCandidate extends CustomsLocation {
   sourceIndex: number;
   companyName: string;

@@ -5,10 +5,7 @@ import { keywordColumns, SearchTaskWriter } from "../ingest/SearchTaskWriter.ts"
 import { LeadBatchTitleBuilder } from "../rules/LeadBatchTitleBuilder.ts";
 import { upgradeTo } from "./schemaVersion.ts";
 
-/**
- * Upgrades a file to version 7, in which one turn of a conversation is one search batch. Before, each tool call was
- * one.
- */
+/** Upgrades a file to version 7: one turn of a conversation is one search batch. Before, each tool call was one. */
 export class LeadBatchConsolidationService {
   readonly #db: CachedStatementDatabase;
   readonly #titles = new LeadBatchTitleBuilder();

@@ -26,10 +26,7 @@ const MOVED_REFERENCES = [
   ["lead_customs_candidates", "company_id"],
 ];
 
-/**
- * SQL condition: the company `c` comes from customs or shipping data. The "+" keeps SQLite from starting with this long
- * list.
- */
+/** The company `c` comes from customs or shipping data. The "+" keeps SQLite from starting with this long list. */
 const customsOwnedCondition = `+c.id IN (
   SELECT company_id FROM source_records WHERE source_channel IN ('customs', 'shipping')
   ${PARTY_COLUMNS.map(([table, column]) => `UNION ALL SELECT ${column} FROM ${table}`).join(" ")})`;
@@ -77,10 +74,7 @@ export class LeadCustomsDataRepairService {
     });
   }
 
-  /**
-   * The country field of shipping records may hold a whole address. Returns the most detailed text from the company's
-   * latest records.
-   */
+  /** Shipping records may hold a whole address as the country. Returns the most detailed text of the latest ones. */
   #locationEvidence(companyId: number): string | undefined {
     return this.#db
       .all<{ imports: number; raw_json: string | null }>(
@@ -144,10 +138,7 @@ export class LeadCustomsDataRepairService {
     db.update("companies", duplicate.id, { merged_into_id: keptId, updated_at: this.#time });
   }
 
-  /**
-   * A company has one profile and one mail draft. If the company that is kept has its own, the duplicate's is not
-   * moved.
-   */
+  /** A company has one profile and one mail draft. If the kept company has its own, the duplicate's is not moved. */
   #moveOutreach(keptId: number, duplicateId: number): void {
     for (const table of ["lead_enriched_company_profiles", "lead_auto_development_drafts"]) {
       this.#db.run(`UPDATE OR IGNORE ${table} SET company_id = ? WHERE company_id = ?`, keptId, duplicateId);

@@ -5,10 +5,7 @@ import { upgradeTo } from "./schemaVersion.ts";
 
 const INTRODUCTION_FIELDS = ["occupation", "headline", "summary", "description", "about", "bio"];
 
-/**
- * Upgrades a file to version 8: fills in locations of companies and introductions of contacts from the raw records
- * already stored.
- */
+/** Upgrades a file to version 8: takes companies' locations and contacts' introductions from the raw records. */
 export class LeadPresentationMigrationService {
   readonly #db: CachedStatementDatabase;
   readonly #locations = new MapLocationResolver();

@@ -7,8 +7,8 @@ import { SearchMetadataExtractor } from "../rules/SearchMetadataExtractor.ts";
 type Message = Record<string, unknown>;
 
 /**
- * An old search run knows only the path of its result, which lies in the folder of a conversation. The message file in
- * that folder tells which request of the user led to the search.
+ * An old search run knows only the path of its result, which lies in `results` in the folder of a conversation. The
+ * message file of that conversation tells which request of the user led to the search.
  */
 export function backfillConversationProvenance(db: CachedStatementDatabase): void {
   const runs = db.all<{ task_id: number; tool_name: string; query_json: string | null; path: string }>(

@@ -28,8 +28,7 @@ export function migrate(db: CachedStatementDatabase, now: Clock): void {
     // An earlier version stored every mail to people who are not customers, where nobody could see or delete them.
     db.exec(`DROP TABLE IF EXISTS mails_to_strangers; DROP VIEW IF EXISTS agent_lead_outreach;
       DROP INDEX IF EXISTS ix_channels_mail_domain`);
-    // In the same transaction as the new columns: after a crash in between, nothing would show that they still need
-    // filling.
+    // In one transaction with the new columns: after a crash in between, nothing would show that they need filling.
     if (mapColumnsAdded || schemaVersion(db) < 6) backfillMapCompanyFields(db);
   });
   migrateSearchTasks(db);

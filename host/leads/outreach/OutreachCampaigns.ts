@@ -14,10 +14,7 @@ import { JOB_RECORDS, SEND_MODE } from "./outreachSql.ts";
 const RANDOM_UUID = `lower(hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2)
   || '-' || substr('89ab', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)))`;
 
-/**
- * For each action, what it sets in the campaign and in its jobs, followed by the status that they must have. `?1` is
- * the time.
- */
+/** What each action sets in the campaign and in its jobs, and the status that they must have. `?1` is the time. */
 const CHANGES: Record<
   OutreachCampaignAction | "retry",
   Record<"campaign" | "jobs", [string, string] | null>
@@ -47,10 +44,7 @@ export class OutreachCampaigns {
     this.#now = now;
   }
 
-  /**
-   * The jobs are linked to their conversation at once. So the send policy checks every mail that the agent sends there,
-   * even the first.
-   */
+  /** `conversationId` binds the jobs to it from the start, so that the send policy checks even the first mail there. */
   create(selectionId: string, sendMode: OutreachSendMode, conversationId?: string): OutreachCampaign {
     const db = this.#db;
     const selection = db.get<{ id: number; title: string | null }>(

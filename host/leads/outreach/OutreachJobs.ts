@@ -92,10 +92,7 @@ export class OutreachJobs {
     });
   }
 
-  /**
-   * Called when the host starts. The agent's runs that worked on these jobs ended with the previous host, even if that
-   * crashed.
-   */
+  /** Called when the host starts: the agent's runs that worked on these jobs ended with the previous host. */
   failInterrupted(): void {
     const running = this.#db.column<string>(
       "SELECT public_id FROM lead_auto_development_jobs WHERE status = 'running'",
@@ -164,10 +161,7 @@ export class OutreachJobs {
     return this.#setSent(jobId, companyId, `sent_at = ?1, is_unconfirmed = ${Number(isUnconfirmed)}`);
   }
 
-  /**
-   * Called when the user marks the draft as sent. If its mail was unconfirmed, the draft keeps the time at which the
-   * mail left.
-   */
+  /** Called when the user marks the draft as sent. One whose mail was unconfirmed keeps the time at which it left. */
   markSent(jobId: string, companyId: string): OutreachJob {
     // The follow-up of this mail may still say "unconfirmed".
     this.#db.run(
@@ -340,10 +334,7 @@ export class OutreachJobs {
     this.#db.insert(table, { company_id: companyId, ...row });
   }
 
-  /**
-   * Changes the columns of a job to what `decide` returns, unless it throws. The status of the campaign is updated in
-   * the same transaction.
-   */
+  /** Sets the job's columns that `decide` returns, and updates the campaign's status in the same transaction. */
   #change(
     jobId: string,
     decide: (job: JobRow | undefined, now: number) => Record<string, SQLInputValue> | undefined,

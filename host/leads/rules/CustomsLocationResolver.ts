@@ -23,10 +23,7 @@ const US_FORMS = [
 const CHINESE_PROVINCES = ["Jiangxi", "Zhejiang", "Guangdong", "Shandong"];
 const CHINESE_CITIES = ["Nanchang", "Ningbo", "Shenzhen", "Guangzhou"];
 
-/**
- * Reads locations from customs records. They have one field for a company's country, which holds anything from "US" to
- * a whole address.
- */
+/** Reads locations from customs records, whose country field holds anything from "US" to a whole address. */
 export class CustomsLocationResolver {
   resolve(value: unknown): CustomsLocation {
     const address = cleanAddress(clean(value).normalize("NFKC"));

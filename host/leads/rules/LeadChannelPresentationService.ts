@@ -64,10 +64,7 @@ export function splitValues(text: string, separators = SEPARATORS): string[] {
   return text.split(separators).map(clean).filter(Boolean);
 }
 
-/**
- * The namespace under which a contact's channel is shown. For the kind "social" it is the stored one, which names the
- * platform.
- */
+/** The namespace under which a contact's channel is shown. For "social" the stored one names the platform. */
 export function namespaceForKind(kind: string, storedNamespace = kind): string {
   if (kind === "social") return storedNamespace;
   if (isPhoneKind(kind) || kind === "fax") return "phone";

@@ -9,10 +9,7 @@ export interface MapLocation {
   city?: string;
 }
 
-/**
- * The location of a record from the map service. What its own fields lack is read from the address, if that is in the
- * USA.
- */
+/** The location of a map record. What its own fields lack is read from the address, if that is in the USA. */
 export class MapLocationResolver {
   resolve(record: Record<string, unknown>): MapLocation {
     const country = firstText(record, ["Country", "country", "countryCode"]);

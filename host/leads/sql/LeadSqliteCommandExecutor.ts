@@ -57,7 +57,7 @@ export class LeadSqliteCommandExecutor {
 
     if (verdict.kind === "mutation") {
       if (output) throw new Error("写操作不能同时导出 CSV");
-      // When the user stops the agent, this returns at once, even if earlier writes are still running.
+      // If the user stops the agent, this ends at once, even while earlier writes are still running.
       signal.throwIfAborted();
       const rowCount = await unlessAborted(
         signal,

@@ -29,8 +29,7 @@ answerAside(async (order: StatementOrder) => {
   if (verdict.kind === "mutation") return write(order, verdict.target);
   using file = new DatabaseSync(order.databasePath, { readOnly: true, timeout: order.busyTimeoutMs });
   file.exec("PRAGMA query_only = ON");
-  // LIMIT saves SQLite work. But the agent's SQL could turn it into a comment, so the rows are also counted as they are
-  // read.
+  // LIMIT saves SQLite work, but the agent's SQL can turn it into a comment. So rows are also counted as they are read.
   const sql = `SELECT * FROM (${verdict.sql}\n) AS tavo_query LIMIT ${(order.asCsv ? EXPORT_LIMIT : PREVIEW_LIMIT) + 1}`;
   judgeStatement(file, sql);
   const statement = prepare(file, sql);

@@ -1,5 +1,4 @@
-// Helpers for the tests of host/leads: a real database file in a folder of its own, and short ways to say what a tool
-// has found.
+// Helpers for the tests of host/leads: a real database file in its own folder, and short ways to write tool results.
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -56,10 +55,7 @@ export class TestLeads {
     this.access = new LeadAccess(this.service);
   }
 
-  /**
-   * Stores a tool's result, one second later than the one before. The tool is the yellow-page search unless `context`
-   * names another.
-   */
+  /** Stores a tool's result, a second after the last. `context` can name another tool than the yellow-page search. */
   search(result: Partial<LeadIngestBatch>, context: Partial<LeadIngestContext> = {}) {
     this.time += 1000;
     return this.database.ingest({ toolName: "tavo_search_pro", query: {}, ...context }, resultOf(result));

@@ -11,9 +11,7 @@ const DESCRIPTION = [
   "只有用户明确要求删除、移入回收站或归档时才能执行 trash，执行后必须如实报告实际移动的数量和任务 ID，不得夸大。",
 ].join("");
 
-/**
- * Lets the agent move companies to the trash and back. Only the user can delete them for good, in the cleanup panel.
- */
+/** Moves companies to the trash and back. Only the user can delete them for good, in the cleanup panel. */
 export function createLeadTrashTool(getLeads: GetLeads): BackendToolSpec {
   return {
     name: "lead_trash",

@@ -11,10 +11,7 @@ import type { Fields } from "../tradeData/normalizers/sourceValues.ts";
 const MAX_PRODUCTS = 20;
 const MAX_EVIDENCE = 50;
 
-/**
- * Reads what the model hands in for an outreach job. An error names the wrong field, so that the model can correct its
- * call.
- */
+/** Reads what the model hands in for an outreach job. An error names the field, so that the model can correct it. */
 export function readOutreachResult(input: Fields): OutreachResult {
   return {
     profile: readProfile(recordOf(input.profile)),

@@ -4,10 +4,7 @@ import { type CustomsLocation, customsLocationResolver } from "../rules/CustomsL
 
 const BOTH: CustomsRole[] = ["importer", "exporter"];
 
-/**
- * The companies that each customs tool can find. Asked about an importer, for example, it finds the exporters who sell
- * to him.
- */
+/** The companies that each customs tool can find. Asked about an importer, it finds the exporters who sell to him. */
 const ROLES_FOUND: Record<string, CustomsRole[]> = {
   query_hs_product: BOTH,
   query_importer: ["exporter"],
@@ -17,10 +14,7 @@ const ROLES_FOUND: Record<string, CustomsRole[]> = {
   query_shipping: BOTH,
 };
 
-/**
- * Customs records name forwarders and competitors as well as buyers. So the companies in them are candidates, which the
- * user has to confirm.
- */
+/** Customs records also name forwarders and competitors, so the user has to confirm the companies in them. */
 class CustomsIngestionPolicy {
   requiresConfirmation(toolName: string): boolean {
     return Object.hasOwn(ROLES_FOUND, toolName);

@@ -27,9 +27,7 @@ const PLATFORM = {
 };
 const PERIOD = { StartDate: text("开始日期 YYYY-MM-DD"), EndDate: text("结束日期 YYYY-MM-DD") };
 
-/**
- * The trade-data services find nothing for a country's name, which models often write. So names are replaced by codes.
- */
+/** Replaces countries' names, which models often write, by codes: the services find nothing for the names. */
 function withCountryCodes(input: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(
     Object.entries(input).map(([name, value]) =>

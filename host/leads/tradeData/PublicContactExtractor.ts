@@ -11,10 +11,7 @@ const MAX_PAGE_BYTES = 2_000_000;
 const MAX_REDIRECTS = 20;
 const REDIRECTS = [301, 302, 303, 307, 308];
 
-/**
- * Reads companies' web pages for a phone number, an email address and a social link. It only visits addresses on the
- * public internet.
- */
+/** Finds a phone number, an email address and a social link on web pages. Visits only the public internet. */
 export class PublicContactExtractor {
   readonly #fetch: typeof fetch;
 

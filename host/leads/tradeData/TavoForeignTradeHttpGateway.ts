@@ -165,10 +165,7 @@ export class TavoForeignTradeHttpGateway {
     return parseJsonOrText(await this.#requestText(request, signal));
   }
 
-  /**
-   * The time limit and the abort signal also cover the reading of the body, because a stream may stall after its first
-   * line.
-   */
+  /** The time limit and the abort signal also cover reading the body: a stream may stall after its first line. */
   async #requestText(
     { service, path, body, headers, timeoutMs }: ServiceRequest,
     callSignal: AbortSignal,

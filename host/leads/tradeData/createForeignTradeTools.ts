@@ -22,10 +22,7 @@ interface ForeignTradeServices extends Omit<GatewaySettings, "apiKey"> {
   getLeads: GetLeads;
 }
 
-/**
- * The trade-data tools for one run of the agent. Everything that they find for one message of the user becomes one
- * search batch.
- */
+/** The trade-data tools for one run. All that they find for one message of the user becomes one search batch. */
 export function createForeignTradeTools(
   request: BackendChatRequest,
   context: ForeignTradeServices,

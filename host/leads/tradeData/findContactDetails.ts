@@ -1,5 +1,4 @@
-// These patterns search foreign web pages, which may consist of 2 MB of a single letter. So each of them must run in
-// linear time.
+// Every pattern here must run in linear time: a foreign web page may consist of 2 MB of a single letter.
 import { PLATFORM_DOMAINS } from "../../../shared/leads/platforms.ts";
 
 /** Without the look-behind, the search would start again at every letter of an inline image and take extremely long. */

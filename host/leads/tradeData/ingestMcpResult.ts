@@ -15,9 +15,7 @@ export interface LeadIngestRequest extends Omit<LeadIngestContext, "rawArtifactP
 
 export type LeadIngestAnswer = Awaited<ReturnType<typeof ingestMcpResult>>;
 
-/**
- * Stores the result of one call of a trade-data tool. If the call failed, this returns null and stores a failed run.
- */
+/** Stores the result of one call of a trade-data tool. For a failed call it stores a failed run and returns null. */
 export async function ingestMcpResult(
   leads: LeadAccess,
   folders: ConversationFolders,

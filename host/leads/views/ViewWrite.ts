@@ -12,10 +12,7 @@ type ViewRow = Record<string, unknown>;
  */
 const SECONDS_END = 1e11;
 
-/**
- * How the agent's SQL writes to one view. Any error thrown here makes the statement fail, and the agent reads its
- * message.
- */
+/** How the agent's SQL writes to one view. An error thrown here fails the statement, and the agent reads its text. */
 export interface ViewWriter {
   /** The columns that an INSERT may give, and those that an UPDATE may change. */
   insertable: string[];
@@ -67,9 +64,7 @@ export class ViewWrite {
     return clean(this.#before[column]) !== "" && !this.text(column);
   }
 
-  /**
-   * Reads a time that is given in milliseconds, in seconds (as SQLite counts), or as a date in the user's time zone.
-   */
+  /** Reads a time given in milliseconds, in seconds (as SQLite counts), or as a date in the user's time zone. */
   moment(column: string): number | undefined {
     const text = this.text(column);
     if (!text) return undefined;

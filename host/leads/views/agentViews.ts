@@ -3,10 +3,7 @@ import type { CachedStatementDatabase } from "../database/CachedStatementDatabas
 import { MAIN_CHANNEL_COLUMNS } from "../database/channelSql.ts";
 import { active } from "../database/sql.ts";
 
-/**
- * The function that the triggers of the writable views call. It exists only on a connection that was passed to
- * `enableViewWrites`.
- */
+/** What the triggers of the writable views call. It exists only on a connection passed to `enableViewWrites`. */
 export const WRITE_FUNCTION = "agent_lead_write";
 
 const COMPANY_COLUMNS = `c.public_id AS company_id, c.name, c.country_code, c.province, c.city, c.address,

@@ -10,10 +10,7 @@ import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
 const DECIDABLE = ["company_name", "country_code", "province", "city", "address", "status"];
 
-/**
- * Lets the agent edit companies found in customs data. One can be corrected while it is "pending"; "confirmed" and
- * "rejected" are final.
- */
+/** Lets the agent edit candidates from customs data while they are "pending"; "confirmed" and "rejected" are final. */
 export const candidateWriter: ViewWriter = {
   insertable: ["candidate_id", "run_id", "role", ...DECIDABLE],
   updatable: DECIDABLE,

@@ -51,8 +51,7 @@ export const companyWriter: ViewWriter = {
     const { name, domain: givenDomain, websiteUrl } = companyFacts(write);
     const domain = ownDomain(givenDomain) || ownDomain(write.changes("website_url") ? websiteUrl : "");
     if (!name && !domain) throw new Error("Company candidate has no identity");
-    // An empty value would not remove the stored channel. The statement would succeed, and the old address would still
-    // be there.
+    // An empty value removes no stored channel, so the statement would succeed and the old address still be there.
     const emptied = ["email", "phone", "linkedin"].find((column) => write.empties(column));
     if (emptied) throw new Error(`${emptied} can be replaced but not removed`);
     if (domain && domain !== company.primary_domain) {
@@ -145,8 +144,7 @@ export const followupWriter: ViewWriter = {
 
   insert(write) {
     const company = write.company();
-    // Throws if the contact is unknown, so that the agent learns of it. `writeFollowup` would silently leave the
-    // contact out.
+    // Throws if the contact is unknown, so that the agent learns of it. `writeFollowup` would silently leave him out.
     write.contactOf(company.id);
     const followup = {
       companyId: company.public_id,

@@ -13,10 +13,7 @@ type Values = (key: string) => string | undefined;
 
 type Layout = (values: Values) => Partial<LegacyMailAccountCandidate>;
 
-/**
- * The files of the older mail skills have two layouts. Each is recognised by a key that all accounts of that layout
- * have.
- */
+/** Older mail skills used two layouts for their files. Each is recognised by a key that all its accounts have. */
 const LAYOUTS: Record<string, Layout> = { PROVIDER: providerLayout, IMAP_HOST: serverLayout };
 
 /** Finds the mail accounts that older skills stored in plain environment files. It never changes those files. */
@@ -100,8 +97,7 @@ function serversOf(values: Values, hasPreset: boolean) {
   const server = (kind: string, securityKey: string, security: MailSecurity): Partial<MailServerSettings> => {
     const number = Number(values(`${kind}_PORT`));
     const port = Number.isFinite(number) && number > 0 ? number : undefined;
-    // If the file names neither port nor encryption, both come from the provider's preset, because they work only
-    // together.
+    // Without port and encryption, both come from the provider's preset, because they work only together.
     const isLeftToPreset = hasPreset && !port && !values(securityKey);
     return {
       host: values(`${kind}_HOST`),

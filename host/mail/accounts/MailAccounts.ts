@@ -92,10 +92,7 @@ export class MailAccounts {
     }
   }
 
-  /**
-   * Tests an account, even a disabled one. A failed test is returned, not thrown, and also stored as the account's
-   * status.
-   */
+  /** Tests an account, even a disabled one. A failure is returned, not thrown, and stored as the account's status. */
   async testAccount(id: string, protocol: MailProtocol = "both"): Promise<MailTestResult> {
     const { repository } = this.#the;
     const login = this.#requireCredential(this.#requireAccount(id));

@@ -89,8 +89,7 @@ export class MailProviderProfileRegistry {
     const provider = given ?? existing.provider;
     const isOfOldAddress =
       provider === existing.provider && provider !== CUSTOM.id && provider === this.detect(existing.email);
-    // The address may have a company's own domain that is hosted by the provider in the input. So that provider is
-    // kept.
+    // A company's own domain may be hosted by the provider in the input, so that provider is kept.
     const isConfirmed = given !== undefined && detected === CUSTOM.id;
     return isOfOldAddress && !isConfirmed ? detected : provider;
   }

@@ -9,10 +9,7 @@ import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 /** The most that the server may send in one piece. It has to be more than `ImapMailGateway` ever asks for. */
 const MAX_LITERAL_BYTES = 55 * 2 ** 20;
 
-/**
- * How long a search may take. A server without an index reads every mail of the folder for it, and sends nothing
- * meanwhile.
- */
+/** How long a server may be silent during a search: without an index, it reads every mail of the folder. */
 const SEARCH_SILENCE_MS = 5 * 60_000;
 
 /** How long a server may take to answer a `NOOP`, for which it has nothing to do. */
@@ -25,10 +22,7 @@ export type FetchedMessage = FetchMessageObject & Pick<MailMessageKey, "uidValid
 /** One connection to an IMAP server. */
 export class ImapConnection {
   readonly client: ImapFlow;
-  /**
-   * Why the server refused a command. The IMAP library mostly returns just `false`, and gives the reason only to its
-   * logger.
-   */
+  /** Why the server refused a command. The IMAP library mostly returns `false`, and only its logger gets the reason. */
   #refusal: Error | undefined;
 
   constructor(Client: typeof ImapFlow, { account, credential }: MailLogin) {

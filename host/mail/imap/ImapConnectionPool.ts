@@ -69,10 +69,7 @@ export class ImapConnectionPool {
     return this.#refusedLogins.get(accountId);
   }
 
-  /**
-   * Ends the connections of an account once the operations already asked for are finished. Later operations log in
-   * again.
-   */
+  /** Ends an account's connections once the operations already asked for are finished. Later ones log in again. */
   disconnect(accountId: string): void {
     this.#refusedLogins.delete(accountId);
     for (const key of [keyOf(accountId, "usual"), keyOf(accountId, "slow")])

@@ -30,14 +30,9 @@ const FIRST_BYTES = 256 * 1024;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
-/**
- * If the dates of more mails than this are unknown, they are not asked for. The mails added last then count as the
- * newest.
- */
+/** If the dates of more mails than this are unknown, the mails added last count as the newest. */
 const DATED_MAILS = 5000;
-/**
- * How many UIDs one command may list. Each has up to ten digits, and servers need not accept more than 8000 characters.
- */
+/** How many UIDs, of up to ten digits each, a command may list. Servers need not accept more than 8000 characters. */
 const LISTED_MAILS = 700;
 
 /** How many of the mails that a server finds for an address are checked. */
@@ -85,10 +80,7 @@ export class ImapMailGateway {
   /** Mails that are still marked as answered, although the answer could not be sent. */
   readonly #unanswered = new Set<MailMessageKey>();
 
-  /**
-   * Tests the login with a new connection, because one that is already open doesn't prove that the password still
-   * works.
-   */
+  /** Tests the login with a new connection: an open one doesn't prove that the password still works. */
   async verify(login: MailLogin): Promise<{ mailboxes: number }> {
     this.disconnect(login.account.id);
     return { mailboxes: (await this.#list(login)).length };
@@ -305,10 +297,7 @@ export class ImapMailGateway {
     );
   }
 
-  /**
-   * Removes the mark "answered" from a mail. If the server cannot be reached, this happens when the folder is next
-   * opened.
-   */
+  /** Removes the mark "answered". If the server cannot be reached, this happens when the folder is next opened. */
   async unmarkAnswered(login: MailLogin, message: MailMessageKey): Promise<void> {
     this.#unanswered.add(message);
     await this.#inMailbox(login, message, async () => {});

@@ -1,8 +1,6 @@
 import type { Attachment } from "mailparser";
 
-/**
- * How many characters all pictures in a mail's HTML may take together. The page needs a second for every few million.
- */
+/** The most characters that a mail's pictures may take in its HTML. The page needs a second for every few million. */
 const MAX_PICTURES_LENGTH = 2_000_000;
 /** Larger pictures are shrunk. A phone's photo has several megabytes, but is shown only as wide as the mail. */
 const LARGE_BYTES = 150_000;

@@ -8,10 +8,7 @@ const MAX_ATTACHMENT_BYTES = 25 * 2 ** 20;
 /** Characters that reverse the direction of the letters after them. "gpj.exe" would then be shown as "exe.jpg". */
 const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
-/**
- * The name of an attachment. If it has none, it gets at least the file extension of its type, or no program would open
- * it.
- */
+/** An attachment's name. Without one it gets at least the extension of its type, or no program would open it. */
 export function attachmentName({
   filename,
   contentType,
@@ -21,10 +18,7 @@ export function attachmentName({
   return ending === "bin" ? "attachment" : `attachment.${ending}`;
 }
 
-/**
- * Decodes a percent-encoded name. Some mail programs wrongly put it into quotation marks, and then the parser doesn't
- * decode it.
- */
+/** Some mail programs wrongly put a percent-encoded name into quotation marks, and the parser doesn't decode it. */
 function decodedName(filename: string): string {
   if (!/%[c-f][\da-f]%[89ab][\da-f]/i.test(filename)) return filename;
   try {

@@ -2,9 +2,7 @@ import type { Attachment } from "mailparser";
 import { detectMimeType } from "nodemailer/lib/mime-funcs";
 import { decode, UNDECLARED } from "./charsets.ts";
 
-/**
- * How a `winmail.dat` begins. Outlook packs the attachments of a mail into this one file, which no other program opens.
- */
+/** How a `winmail.dat` begins. Outlook packs all attachments of a mail into this file, which no other program opens. */
 const SIGNATURE = 0x223e9f78;
 const HEAD_BYTES = 6;
 const LEVEL_BYTES = 1;

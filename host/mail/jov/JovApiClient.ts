@@ -106,10 +106,7 @@ export class JovApiClient {
   }
 }
 
-/**
- * Whether the service may have carried out a request that failed. It cannot have done so if it was never reached, or if
- * it refused.
- */
+/** Whether the service may have carried out a failed request. Not if it was never reached, or if it refused. */
 export function mayBeDone(failure: unknown): boolean {
   const { status = 500, cause } = Object(failure);
   return status >= 500 && !NEVER_REACHED.test(cause?.cause?.code);

@@ -29,9 +29,7 @@ const OPERATIONS: Record<JovOperation, Call> = {
   getServiceContact: (client) => client.getServiceContact(),
 };
 
-/**
- * Passes the pages' requests on to the cloud mail service. Each request brings the account in whose name it is made.
- */
+/** Passes the pages' requests on to the cloud mail service, in the name of the account that each request brings. */
 export class JovMailOperationDispatcher {
   readonly #baseUrl: string | undefined;
   readonly #fetch: typeof fetch;

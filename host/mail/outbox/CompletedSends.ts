@@ -6,10 +6,7 @@ const MEMORY_MS = 24 * 3_600_000;
 
 export type NoteResult = (result: MailSendResult) => void;
 
-/**
- * Makes sure that a mail leaves only once, even if it is ordered several times within a day, or the program crashes in
- * between.
- */
+/** Lets a mail leave only once, even if it is ordered several times within a day, or the program crashes. */
 export class CompletedSends {
   readonly #journal: MailDeliveryJournal;
   readonly #sends: Map<string, KeyedSend>;

@@ -2,10 +2,7 @@ export interface MailingAgent {
   conversationId: string;
   /** Whether its mails leave without a question to the user. */
   isAutomatic: boolean;
-  /**
-   * When the user gave the order. Undefined for a scheduled task, because he set it up before the mails that it finds
-   * had arrived.
-   */
+  /** When the user gave the order. Undefined for a scheduled task, which is older than the mails that it finds. */
   orderedAt?: number | undefined;
   /** Set if the agent says that the user wants a mail sent again: the time of the user's last message. */
   wantedAgainAt?: number | undefined;

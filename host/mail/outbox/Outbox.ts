@@ -26,9 +26,7 @@ export interface MailOrder {
   signal?: AbortSignal;
   /** Undefined if the user sends the mail himself. */
   agent?: MailingAgent;
-  /**
-   * The draft that the user sends from a customer's page. For a mail of the agent, the customer base finds the draft.
-   */
+  /** The draft that the user sends from a customer's page. For an agent's mail, the customer base finds the draft. */
   draft?: MailedDraft;
   /** Undefined if the mail leaves from the user's own mailbox. */
   carrier?: MailCarrier;
@@ -65,8 +63,7 @@ export class Outbox {
   async check(input: Untrusted<MailSendInput>, allowedFolders: string[], agent: MailingAgent): Promise<void> {
     const mail = normalizeSendInput(input);
     await this.#the.sender.prepare(mail, allowedFolders);
-    // Checked now, so that the user is not asked in vain. If he isn't asked about this mail, the check in `send` is
-    // early enough.
+    // Checked now, so that the user is not asked in vain. If he isn't asked at all, the check in `send` is enough.
     if (!agent.isAutomatic) await this.#admit(mail, agent);
   }
 
@@ -91,8 +88,7 @@ export class Outbox {
           agent?.wantedAgainAt,
         );
     if (signal?.aborted && !completed.result.duplicate) {
-      // The user stopped the agent too late, and no longer sees what it says. So the pages tell him that the mail has
-      // left.
+      // Stopped too late, the agent can no longer tell the user that the mail has left. So the pages do.
       const unstopped: UnstoppedMail = { recipients: recipientsOf(mail), subject: mail.subject };
       publish(UNSTOPPED_MAIL_EVENT, unstopped);
     }

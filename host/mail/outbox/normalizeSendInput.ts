@@ -6,9 +6,7 @@ import { givenNumber } from "../inputs.ts";
 
 const MAX_RECIPIENTS = 50;
 
-/**
- * Takes over only known fields, and only texts. The SMTP library would take an object for the path of a file to send.
- */
+/** Takes over only known fields, and only as texts: for an object, the SMTP library would send the file it names. */
 export function normalizeSendInput(input: Untrusted<MailSendInput>): MailSendInput {
   const text = (field: keyof MailSendInput, value = input[field]): string | undefined => {
     if (value === undefined || value === null) return undefined;

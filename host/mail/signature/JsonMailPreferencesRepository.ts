@@ -11,10 +11,7 @@ import { signatureHtmlToText } from "./appendSignature.ts";
 
 const DEFAULT_PREFERENCES: MailPreferences = { signature: "", signatureHtml: "" };
 
-/**
- * Stores the signature for all outgoing mail. It is sanitised again whenever it is read, because somebody may have
- * edited the file.
- */
+/** Stores the signature for all outgoing mail, and sanitises it at each read, since somebody may edit the file. */
 export class JsonMailPreferencesRepository {
   readonly #path: string;
 

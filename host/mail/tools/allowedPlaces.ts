@@ -32,8 +32,7 @@ export async function allowedPlaces(
       : [],
   );
   const others = [...attached, ...(await origins.all(conversationId))];
-  // Places that no attachment comes from are left out, because looking at one on a disconnected network drive takes
-  // very long.
+  // Leaves out places that hold none of the files: looking at one on a disconnected network drive takes very long.
   const named = others.filter((place) => files.some((file) => isInside(place, file)));
   return [workspacePath, folders.outputs(conversationId), ...named];
 }

@@ -9,10 +9,7 @@ import { batchOf, channel, compactChannels, type Fields, type Normalizer, textsO
 const LINK_DEPTH = 4;
 const LINKS_OF_ONE_VALUE = 50;
 
-/**
- * Converts the answers of all tools that search for companies. The shape of the answer tells which service it comes
- * from.
- */
+/** Converts the answers of all tools that search for companies. An answer's shape tells which service it is from. */
 export const companyDiscoveryNormalizer: Normalizer = (payload, query) =>
   batchOf({ companies: companiesIn(payload, query).filter(({ name }) => name) });
 

@@ -67,10 +67,7 @@ function detailOf(data: Fields): Fields | undefined {
     : undefined;
 }
 
-/**
- * The domain that the tool was asked for. Undefined if there were several, because nothing tells to which of them a
- * company belongs.
- */
+/** The domain that the tool was asked for. Undefined for several: nothing tells to which of them a company belongs. */
 function soleDomainOf(query: Fields): string | undefined {
   const [domain, another] = distinctTexts(
     [query.domain, ...listOf(query.domains)].map((value) => normalizeDomain(givenText(value))),

@@ -6,7 +6,7 @@ import type {
 } from "../../ingest/records.ts";
 import { batchOf, type Fields, firstOfEach, type Normalizer, numberOf, textsOf } from "./sourceValues.ts";
 
-/** The names of these lists are misspelled by the service itself. */
+/** The service itself writes "DetaiList". */
 const TRADE_LISTS = ["list", "Last20PurchaseList", "ExportDetaiList", "PurchaseDetaiList"];
 const TRADE_IDENTITY = ["importer", "exporter", "ymd", "hs_code", "productdesc", "amount"];
 

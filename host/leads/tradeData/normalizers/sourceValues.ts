@@ -1,5 +1,4 @@
-// Reads values from the answers of the trade-data services. A value of an unexpected type counts as missing and causes
-// no error.
+// Reads values from the trade-data services' answers. A value of an unexpected type counts as missing.
 
 import { givenText, numberIn } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records.ts";
@@ -34,7 +33,7 @@ export function channel(
   return value ? [{ namespace, kind, value, isPrimary }] : [];
 }
 
-/** For a field that may hold several values. Only the first becomes a primary channel. */
+/** For a field that may hold several values. Only the first can become a primary channel. */
 export function splitChannels(
   namespace: string,
   kind: string,

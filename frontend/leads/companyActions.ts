@@ -23,10 +23,7 @@ export function changeCompanyStatus(id: string, lifecycleStatus: string): Promis
   });
 }
 
-/**
- * Gives all chosen companies the same status, so that their earlier ones are lost. If "all results" are chosen, the
- * user has seen only a few of them, so he has to confirm.
- */
+/** Replaces the status of all chosen companies. Of "all results" the user has seen only a few, so he has to confirm. */
 export async function updateSelectedStatus(lifecycleStatus: string): Promise<void> {
   const { choice, count } = currentSelection();
   const { page } = getTexts(leadTexts);

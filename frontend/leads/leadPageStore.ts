@@ -212,10 +212,7 @@ export async function reporting(action: () => Promise<unknown>): Promise<void> {
   }
 }
 
-/**
- * Takes over how many companies the host counts as chosen. The page cannot count them: some that the user has unticked
- * may no longer match the filter.
- */
+/** Takes over the host's count of the chosen companies: some that were unticked may no longer match the filter. */
 function recount(chosen: number): void {
   const { selection, total } = getState();
   if (selection.base === "all") setSelection({ ...selection, surplus: chosen - total });

@@ -5,16 +5,10 @@ import type { MailingAgent } from "./outbox/MailingAgent.ts";
 
 /** Notices that a mail on which an agent works has been answered by a colleague, or by the user in another program. */
 export class AnsweredMarks {
-  /**
-   * The mails that a conversation saw unanswered, by conversation and mail. The value is the time at which the user
-   * learned of an answer, or Infinity as long as he knows of none.
-   */
+  /** When the user learned of an answer to a mail that a conversation saw unanswered. Infinity until he does. */
   readonly #heardAt = new Map<string, number>();
 
-  /**
-   * Called with the mails that the agent has read. If it has seen that a mail is answered, it may answer it again,
-   * because it then does so on purpose.
-   */
+  /** The agent has read these mails. If it knows that one is answered, it may answer it again, on purpose. */
   see(conversationId: string, mails: readonly (MailMessageKey & { answered?: boolean })[]): void {
     for (const mail of mails) {
       const key = conversationId + mailKey(mail);

@@ -132,10 +132,7 @@ async function readOwed(file: string): Promise<OwedCopy> {
   return owed;
 }
 
-/**
- * Whether a mail in the sent folder is the copy of this one. Some servers change the message id, so date, subject and
- * first recipient are compared, too.
- */
+/** Some servers change the message id, so a copy is also recognised by its date, subject and first recipient. */
 function isCopyOf(mail: MailHead) {
   const secondOf = (time: unknown) => Math.floor(Number(new Date(time as Date)) / 1000);
   return ({ messageId, date, subject, to }: MessageEnvelopeObject) =>

@@ -31,10 +31,7 @@ interface OutreachDraftEditorProps {
 
 export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: OutreachDraftEditorProps) {
   const { mail, drawer } = useTexts(leadTexts);
-  /**
-   * The user's unsaved changes. They are shown instead of the stored draft until he saves, sends or discards them, even
-   * if the stored draft changes in the meantime.
-   */
+  /** The user's unsaved changes. They replace the stored draft here until he saves, sends or discards them. */
   const changed = useUnsavedDrafts(({ mails }) => mails[companyId]);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");

@@ -77,10 +77,7 @@ function keep(companyId: string): void {
   else void keptDrafts.keepNow(companyId);
 }
 
-/**
- * Called when the customer page is first opened. Restores the unsaved texts of the last session, and saves those of
- * this one when the window closes.
- */
+/** Restores the unsaved texts of the last session, and saves those of this one when the window closes. */
 export const keepUnsavedDrafts = once((): void => {
   onFlush(() => {
     const { followups, mails } = getState();

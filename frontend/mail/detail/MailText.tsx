@@ -1,10 +1,7 @@
 import type { MouseEvent } from "react";
 import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
 
-/**
- * Finds web addresses in a text. An address ends before punctuation that belongs to the sentence, and before Chinese
- * text that follows without a space.
- */
+/** Web addresses. They end before punctuation that belongs to the sentence, and before Chinese text without a space. */
 const ADDRESS =
   /(https?:\/\/[^\s<>"\u3000-\u9fff\uff00-\uffef]*[^\s<>"'.,;:!?)\]\u3000-\u9fff\uff00-\uffef])/i;
 

@@ -50,10 +50,7 @@ export class MailRecords {
   /** The query to which the mails on the screen belong. They stay there until the mails of a new query arrive. */
   #shownQuery: RecordsQuery | undefined;
   #load = 0;
-  /**
-   * The highest known UID of each account. It is missing until the account has answered once since `reset`, so that its
-   * first mails are not announced as new.
-   */
+  /** By account, the highest known UID. Missing after `reset`, so that the first mails are not announced as new. */
   #newestUids = new Map<string, number>();
   #hasLoadedMore = false;
   /** By account, the keys of the mails shown, in the host's order: as they were received, not as they were written. */

@@ -25,10 +25,7 @@ const JOBS = `
 
 type JobRow = Omit<LeadCleanupJob, "rules" | "names"> & { rules: string; names: string };
 
-/**
- * The cleanup rules and the trash, on a database connection of their own. `LeadDatabase` has to open the file first,
- * because it brings the tables up to date.
- */
+/** The cleanup rules and the trash, on their own connection. `LeadDatabase` must have brought the file up to date. */
 export class LeadCleanupService {
   readonly #db: CachedStatementDatabase;
   readonly #now: Clock;
@@ -120,10 +117,7 @@ export class LeadCleanupService {
     return { now: this.#now(), staleDays: clampedInteger(staleDays, 30, 3650, 180), companyIds };
   }
 
-  /**
-   * Errors are only logged. The cleanup job is already committed, and must not be reported as failed because SQLite's
-   * query statistics could not be renewed.
-   */
+  /** Errors are only logged: the cleanup job is committed, and must not count as failed for want of new statistics. */
   #optimize(): void {
     try {
       this.#db.exec("PRAGMA optimize");

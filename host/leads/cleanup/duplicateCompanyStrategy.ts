@@ -6,10 +6,7 @@ import type { LeadCleanupStrategy } from "./LeadCleanupStrategy.ts";
 
 type Company = CompanyRow & { channels: number; sources: number };
 
-/**
- * Selects the companies whose name occurs more than once, since only they can be duplicates. An index finds such names
- * without reading the table.
- */
+/** Companies whose name occurs more than once. Only they can be duplicates, and an index finds them quickly. */
 const NAMESAKES = `
   SELECT c.*,
     (SELECT count(*) FROM entity_channels WHERE company_id = c.id) AS channels,

@@ -112,10 +112,7 @@ export class CompanyList {
     );
   }
 
-  /**
-   * Fails if the filter now finds another number of companies than the user saw. Searches and the agent may have
-   * changed them in the meantime.
-   */
+  /** Fails if companies were found or changed since, so that the filter finds another number than the user saw. */
   checkStillMatches({ companyQuery, excludedCompanyIds, expectedCount }: CompanyChoice): void {
     if (!companyQuery || expectedCount === undefined) return;
     const { sql, values } = this.#filter.buildCompanyWhere(companyQuery, excludedCompanyIds);

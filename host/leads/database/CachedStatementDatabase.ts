@@ -75,10 +75,7 @@ export class CachedStatementDatabase {
     this.#connection.exec(sql);
   }
 
-  /**
-   * Takes the write lock at the start. Otherwise the work could fail half-way, when it first writes while another
-   * connection holds the lock. Transactions cannot be nested.
-   */
+  /** Takes the write lock first: a later wait for another writer could fail half-way. Transactions cannot be nested. */
   transaction<Result>(work: () => Result): Result {
     this.exec("BEGIN IMMEDIATE");
     try {

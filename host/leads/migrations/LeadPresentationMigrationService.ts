@@ -46,10 +46,7 @@ export class LeadPresentationMigrationService {
     }
   }
 
-  /**
-   * The companies or contacts in `owners` that have a source record, each with the newest one. `isTheirs` is the SQL
-   * condition that finds these records.
-   */
+  /** The `owners` that have a source record, each with the newest. `isTheirs` is the SQL condition on these records. */
   #withNewestRecord(owners: string, isTheirs: string) {
     return this.#db
       .all<{ id: number; payload: string }>(

@@ -10,10 +10,7 @@ export const JOB_RECORDS = `
     j.started_at AS startedAt, j.completed_at AS completedAt, j.updated_at AS updatedAt
   FROM ${JOBS}`;
 
-/**
- * Marks the follow-ups that are outreach mails. "email" would not do: the user's form for follow-ups starts with it,
- * whatever he then notes.
- */
+/** Marks outreach mails among the follow-ups. "email" would not do: it is preselected when the user notes anything. */
 export const OUTREACH_MAIL = "outreach_mail";
 
 /** When the company with this row id last got an outreach mail, according to its follow-ups. */

@@ -57,10 +57,7 @@ export class LeadMcpPayloadResolver {
     if (ephemeralArtifact && rawArtifactPath) await rm(rawArtifactPath, { force: true });
   }
 
-  /**
-   * The path comes from an outside service, which must not be able to make us read or delete just any file of the user.
-   * So only files in the conversation's result folders are allowed.
-   */
+  /** The path comes from an outside service, so only files in the conversation's result folders are read or deleted. */
   async #readSavedFile(rawArtifactPath: string, ephemeralArtifact: boolean): Promise<ResolvedLeadPayload> {
     try {
       const id = this.#conversationId;

@@ -19,10 +19,7 @@ export class PublicContactExtractor {
     this.#fetch = fetchFrom;
   }
 
-  /**
-   * Pages that fail are listed in `failures`; only an abort makes the whole call fail. Both lists are in the order in
-   * which the pages were finished.
-   */
+  /** Pages that fail go into `failures`. Only an abort makes this reject. Both lists are in the order of completion. */
   async extractContacts(input: Record<string, unknown>, signal: AbortSignal) {
     const urls = distinctTexts(Array.isArray(input.urls) ? input.urls : []);
     const queue = [...urls];

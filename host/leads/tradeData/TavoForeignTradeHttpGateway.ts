@@ -191,10 +191,7 @@ export class TavoForeignTradeHttpGateway {
     });
   }
 
-  /**
-   * Removes the API key from an answer, which goes to the model and into files. Services repeat it in error messages,
-   * some of which have status 200.
-   */
+  /** Removes the API key. Services repeat it in errors, even with status 200, and answers reach the model and files. */
   #withoutKey(text: string): string {
     return this.#key ? text.replaceAll(this.#key, "***") : text;
   }

@@ -10,10 +10,7 @@ import { ForeignTradeToolGroup } from "./ForeignTradeToolGroup.ts";
 import type { LeadIngestAnswer } from "./ingestMcpResult.ts";
 import { type GatewaySettings, TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
 
-/**
- * The note to the model lists at most this many companies. It can read the rest from the view
- * `agent_lead_customs_candidates`.
- */
+/** How many companies the note to the model lists. It reads further ones from `agent_lead_customs_candidates`. */
 const CANDIDATES_IN_NOTE = 40;
 
 interface ForeignTradeServices extends Omit<GatewaySettings, "apiKey"> {

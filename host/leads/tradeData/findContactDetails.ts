@@ -19,10 +19,7 @@ export function findContactDetails(page: string) {
   };
 }
 
-/**
- * Looks in phone links first, then in the text without its markup, which is full of other long numbers. An example is
- * the version in "style.css?ver=1699999999".
- */
+/** Searches `tel:` links and the plain text. Markup has other long numbers, such as in "style.css?ver=1699999999". */
 function findPhone(page: string): string {
   const linked = TEL_LINK.exec(page)?.[1];
   if (linked) return decodeURIComponent(linked).trim();

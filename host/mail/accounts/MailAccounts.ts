@@ -32,10 +32,7 @@ interface Collaborators {
   lists: MailLists;
 }
 
-/**
- * A folder of an account. Without `accountId` it is in the default account for receiving, and without `mailbox` it is
- * the account's default folder.
- */
+/** A folder of an account. The defaults are the default account for receiving, and that account's default folder. */
 export type MailFolder = Partial<Omit<MailMessageKey, "uid">>;
 
 /** Each of these flags is set for exactly one account. */
@@ -175,10 +172,7 @@ export class MailAccounts {
     return known?.id ?? randomUUID();
   }
 
-  /**
-   * Shows an error if the credential can no longer be used, for example because it has expired or belongs to other
-   * servers. The stored result of the last test would then be wrong.
-   */
+  /** If the credential can no longer be used, shows that in place of the last test's result. */
   #view(account: MailAccount): MailAccountView {
     const { credentials, imap } = this.#the;
     const failure = credentials.refusal(account) ?? imap.refusedLogin(account.id)?.failure;

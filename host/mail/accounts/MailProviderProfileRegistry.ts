@@ -103,10 +103,7 @@ function endpointOf({ host, port, security }: Record<string, unknown>, otherwise
   };
 }
 
-/**
- * Changes a server from the old preset to the new one. Port and security work only as a pair, so they change only if
- * both are the old preset's.
- */
+/** Port and security work only as a pair, so they follow the new preset only if both are the old one's. */
 function following(endpoint: Endpoint, oldPreset: Endpoint, preset: Endpoint): Endpoint {
   if (endpoint.host !== oldPreset.host) return endpoint;
   const isUsual = endpoint.port === oldPreset.port && endpoint.security === oldPreset.security;

@@ -7,10 +7,7 @@ import { explaining } from "../explaining.ts";
 import { ImapConnection, withServerWords } from "./ImapConnection.ts";
 
 const IDLE_TIMEOUT_MS = 60_000;
-/**
- * How often an idle connection sends a `NOOP`. The IMAP library takes 30 seconds of silence for a dead server, even if
- * it has asked for nothing.
- */
+/** The IMAP library takes 30 seconds of silence for a dead server, so an idle connection sends a `NOOP` this often. */
 const KEEP_ALIVE_MS = 25_000;
 
 export interface RefusedLogin {

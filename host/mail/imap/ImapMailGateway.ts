@@ -20,10 +20,7 @@ import { edgesOf, isInPeriod, toSearchObject } from "./toSearchObject.ts";
 import { unpacked } from "./winmail.ts";
 
 const SNIPPET_BYTES = 6144;
-/**
- * How much is read of a mail whose first `SNIPPET_BYTES` contain no words. Long headers or the styles of an
- * advertisement may fill them.
- */
+/** How much is read if a mail's first `SNIPPET_BYTES` hold no words, but only headers or an advertisement's styles. */
 const LATE_SNIPPET_BYTES = 40 * 1024;
 /** How much of a mail is read first. Most mails are no longer. */
 const FIRST_BYTES = 256 * 1024;
@@ -195,10 +192,7 @@ export class ImapMailGateway {
     return dates;
   }
 
-  /**
-   * Reads more of the mails whose beginning contains no words. The result is remembered, because the newest mails are
-   * listed again every few minutes.
-   */
+  /** Reads more of mails that begin without words, but only once: the newest are listed again every few minutes. */
   async #readFurther(login: MailLogin, mailbox: string, wordless: MailMessageSummary[]): Promise<void> {
     const keyOf = (message: MailMessageSummary) => mailKey(message) + message.date;
     const unread = wordless.filter((message) => !this.#lateSnippets.has(keyOf(message)));
@@ -397,10 +391,7 @@ export class ImapMailGateway {
   }
 }
 
-/**
- * The latest of these mails, at least `count` of them. If there are very many, it leaves out the older ones, because
- * asking for all their dates would take too long.
- */
+/** The latest of these mails, at least `count`. Of very many, asking for all their dates would take too long. */
 async function latestOf(connection: ImapConnection, uids: number[], count: number): Promise<number[]> {
   for (let days = 30; uids.length > DATED_MAILS && days < 10_000; days *= 3) {
     const since = new Date(Date.now() - days * 24 * 3_600_000);

@@ -19,10 +19,7 @@ export function attachedParts(structure: MessageStructureObject | undefined): Me
   return partsOf(structure).filter((part) => isAttachment(part) || !/^text\/(plain|html)$/.test(part.type));
 }
 
-/**
- * Whether files are attached. Apple's mail programs mark an attached file as "inline", and older programs don't mark it
- * at all. So any application file that has a name counts.
- */
+/** Apple's mail programs call an attached file "inline", older ones nothing, so any named application file counts. */
 export function hasAttachments(structure: MessageStructureObject | undefined): boolean {
   return partsOf(structure).some((part) => {
     const name = part.dispositionParameters?.filename || part.parameters?.name;

@@ -40,10 +40,7 @@ function withUtf8Head(source: Buffer): Buffer {
   return Buffer.concat([toUtf8(head, source), source.subarray(head.length)]);
 }
 
-/**
- * Whether the parser used the wrong charset. It reads a file name that is not UTF-8 as Latin-1, so accented letters in
- * a name are suspicious, too.
- */
+/** The parser reads a file name that is not UTF-8 as Latin-1, so accented letters in a name are suspicious. */
 function isMisread({ subject, text, html, attachments }: ParsedMail): boolean {
   return (
     [subject, text, html || ""].some(isGarbled) ||

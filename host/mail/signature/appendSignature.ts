@@ -7,10 +7,7 @@ import { decodeEntities } from "../../../shared/mailSignature.ts";
 const SIGN_OFF =
   /([Rr]egards|REGARDS|[Ss]incerely|[Yy]ours ([Ff]aithfully|[Tt]ruly)|[Rr]espectfully)( yours)?[.,!]? ?[\p{Lu}\p{Lo}].{0,39}$/u;
 
-/**
- * The end of a line in the source of HTML that was pasted from an office program. It counts as a blank, or as nothing
- * after a tag that ends the line anyway.
- */
+/** A line end in HTML from an office program. It counts as a blank, or as nothing after a tag that ends the line. */
 const SOURCE_LINE_END = /(<(?:br|\/?(?:p|div|li|ul|ol))>)?\s*\n\s*/g;
 
 export function appendHtmlSignature(body: string, signatureHtml: string): string {

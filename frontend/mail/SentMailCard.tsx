@@ -9,6 +9,7 @@ import type { NoticeCardProps } from "../shell/features/Feature.ts";
 import { failureInWords } from "../shell/i18n/failureInWords.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
+import { columnsApart } from "../shell/ui/columnsApart.ts";
 import { letterOf } from "./letterOf.ts";
 
 const NO_CALLS: ChatToolCall[] = [];
@@ -67,7 +68,7 @@ function MailLine({
         <ChevronRight size={14} className="mt-0.75 shrink-0 text-muted group-open:rotate-90" />
       </summary>
       <div className="my-1.5 ml-5 space-y-1.5 border-border border-l-2 pl-3">
-        <p className="wrap-anywhere whitespace-pre-wrap">{letterOf(input)}</p>
+        <p className="wrap-anywhere whitespace-pre-wrap">{columnsApart(letterOf(input))}</p>
         {files.map((file) => (
           <FileAttachment key={file} path={file} />
         ))}

@@ -1,6 +1,15 @@
 // Measures a knowledge base of some 4,000 real pages: writing a page, searching, the first search after a start,
 // converting older pages.
-import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -89,9 +98,15 @@ const askAll = (ask: (query: string) => unknown) =>
     for (let round = 0; round < REPEATS; round++) for (const query of QUERIES) await ask(query);
   });
 await compare({
-  name: `${REPEATS * QUERIES.length} queries, beside SQLite's FTS5 over the same tokens`,
+  name: `${REPEATS * QUERIES.length} queries, beside a look at all files and SQLite's FTS5 over the same tokens`,
   product: () => askAll((query) => vault.query(query)),
-  baseline: () => askAll((query) => select.all(`"${tokenize(query).join('" OR "')}"`)),
+  baseline: () =>
+    askAll((query) => {
+      // Each search of the product first looks for new and changed files, so that it never tells an old price.
+      readdirSync(root, { recursive: true });
+      for (const file of files) statSync(file);
+      select.all(`"${tokenize(query).join('" OR "')}"`);
+    }),
   atMost: 2,
 });
 

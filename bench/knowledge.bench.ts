@@ -167,7 +167,7 @@ await compare({
   rounds: 3,
 });
 
-/** Times the conversion of so many older pages. Any number has the same mix of long and short ones. */
+/** Times the conversion of `count` older pages. Any `count` has the same mix of long and short pages. */
 function convert(count: number): Promise<number> {
   const older = mkdtempSync(join(folder, "older-"));
   const chosen = pages.filter((_, place) => place % 4 < count / 1000);

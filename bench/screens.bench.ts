@@ -19,8 +19,8 @@ session.on("HeapProfiler.addHeapSnapshotChunk", ({ chunk }) => {
 });
 
 /**
- * The size of the page's heap in megabytes after so many rounds through all screens. `withoutCode` leaves out compiled
- * code: the browser compiles more and more of what is used often, so only the growth of the rest is a leak.
+ * The size of the page's heap in megabytes after this many rounds through all screens. `withoutCode` leaves out
+ * compiled code: the browser compiles more and more of what is used often, so only the growth of the rest is a leak.
  */
 async function heapAfter(rounds: number): Promise<{ all: number; withoutCode: number }> {
   for (let round = 0; round < rounds; round++) {

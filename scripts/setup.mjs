@@ -58,7 +58,7 @@ function moveNodeAway() {
     try {
       rmSync(join(cache, name));
     } catch {
-      // This copy from an earlier installation is still running, so it can't be deleted yet.
+      // This Node.js from an earlier installation is still running, so it can't be deleted yet.
     }
   }
   const moved = join(cache, `node-${process.pid}.exe`);

@@ -38,8 +38,8 @@ const RULES: Rule[] = [
     replace: (_, before) => before + redacted("jwt"),
   },
   {
-    // A key without its END line takes the rest of the text into the match, and leaves it unchanged: a later key could
-    // have no END line either.
+    // If no END line follows, the match takes in the rest of the text and leaves it unchanged. No later key can have an
+    // END line then, and to search for one again from each would take long.
     pattern: new RegExp(`${keyMarker("BEGIN")}[^]*?(?:(${keyMarker("END")})|$)`, "g"),
     replace: (match, end) => (end ? redacted("private-key-block") : match),
   },
@@ -81,7 +81,7 @@ const named = (before: string, value: string): Rule => ({
 });
 
 const NAMED_RULES: Rule[] = [
-  // In the query of a web address. The next parameter, behind "&", stays readable.
+  // A secret in the query of a web address. The next parameter, behind "&", stays readable.
   named(String.raw`[?&][\w.%-]{0,40}(?:${SECRET_WORDS})=`, String.raw`[^\s&#"'\\<>]+`),
   named(String.raw`://[^\s/:@]{1,100}:`, String.raw`[^\s/?#,"'<>]{1,200}(?=@)`),
   // A value in quotes. They may be escaped, as in JSON that stands inside of JSON.

@@ -10,7 +10,7 @@ export interface InboundPayload {
   payload: unknown;
 }
 
-/** The event by which the host tells how its connection to Feishu is. */
+/** The event by which the host reports the state of its connection to Feishu. */
 export const FEISHU_STATUS_EVENT = "feishu-ws-status";
 
 export interface FeishuWsStatus {

@@ -1,6 +1,6 @@
 /**
- * How mail programs call the usual folders, in lower case and without spaces. The kinds stand in the order in which they
- * are shown; where a mailbox has several folders of one kind, the earlier name counts.
+ * What mail programs call the usual folders, in lower case and without spaces. The kinds stand in the order in which
+ * they are shown; where a mailbox has several folders of one kind, the earlier name counts.
  */
 const NAMES = {
   inbox: ["inbox", "收件箱"],

@@ -1,4 +1,4 @@
-/** The event by which the host tells how the installing of its own Python goes. */
+/** The event by which the host reports its progress while it installs its own Python. */
 export const PYTHON_PROGRESS = "runtime:python-progress";
 
 export interface PythonProgress {

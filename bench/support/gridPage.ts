@@ -138,7 +138,7 @@ function boldAndUndo(): Work {
 const unfiltered = mount({ ...record, autofilter: { ref: `A1:L${ROWS}` } }).grid.data;
 const names = Array.from({ length: ROWS - 1 }, (_, place) => record.rows[place + 1]?.cells[0]?.text ?? "");
 
-/** Prepares each measurement. Those of frames draw 100 of them. */
+/** Prepares each measurement. A measurement of frames draws 100 of them. */
 const works = {
   frames: () => scroll("large", "nearEnd"),
   smallFrames: () => scroll("small", "nearEnd"),

@@ -1,5 +1,5 @@
-// The simplest possible agent for the Agent Client Protocol, as a baseline. The prompt is a number, and it answers with
-// so many deltas.
+// The simplest possible agent for the Agent Client Protocol, as a baseline. The prompt is a number, and the answer has
+// that many deltas.
 import { Readable, Writable } from "node:stream";
 import { agent, ndJsonStream } from "@agentclientprotocol/sdk";
 

@@ -1,4 +1,4 @@
-// Stands in for a model's vendor. The model's name is a number, and the answer consists of so many short deltas, each
+// Stands in for a model's vendor. The model's name is a number, and the answer consists of that many short deltas, each
 // sent separately.
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";

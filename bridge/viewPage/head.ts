@@ -9,7 +9,7 @@ export function watchHead(): void {
       title = document.title;
       report({ kind: "title", title });
     }
-    // Until the page has loaded, it may still name an icon.
+    // While the page loads, it may still name an icon, so don't report the usual "/favicon.ico" yet.
     if (document.readyState === "loading") return;
     const named = document.querySelector<HTMLLinkElement>('link[rel~="icon" i][href]')?.href;
     const url = named ?? (location.protocol.startsWith("http") ? `${location.origin}/favicon.ico` : "");

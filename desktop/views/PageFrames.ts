@@ -149,7 +149,8 @@ export class PageFrames {
           this.prepare(inner).catch(() => {});
           inner.post("Runtime.runIfWaitingForDebugger");
         } else {
-          // This is a worker. The browser never stops an idle worker while a session is attached to it.
+          // This is a worker. Detach from it once it runs: the browser never stops an idle worker while a session is
+          // attached to it.
           inner
             .send("Runtime.runIfWaitingForDebugger")
             .catch(() => {})

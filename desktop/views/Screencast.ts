@@ -21,8 +21,8 @@ const PNG_START = "iVBOR";
 let nextNumber = 1;
 
 /**
- * Sends the window a picture whenever the page changes. The browser sends more only as the window has drawn the earlier
- * ones.
+ * Sends the window a picture whenever the page changes. If the window can't keep up, the browser waits before it sends
+ * more.
  *
  * When the page is still, the user is probably reading, so one more picture follows as a lossless PNG: small coloured
  * text looks blurred in a JPEG.

@@ -208,8 +208,8 @@ export class ViewProcess {
   }
 
   /**
-   * A view has opened a tab that looks like one of an outside program. This may be called before or after the tab
-   * appears, so `#offer` checks the time.
+   * Closes the tab that the browser opens for a link in a view. It names no opener, so it looks like a tab of an
+   * outside program. `#offer` recognises it by the time, since it may appear before or after this call.
    */
   closeStrayTab(): void {
     this.#lastStray = performance.now();

@@ -378,7 +378,7 @@ export class AppWindow extends BridgedPage {
 
   async show(): Promise<void> {
     if ((await this.#browserBounds()).windowState === "minimized") {
-      // A maximised window may come back as such by itself, depending on the system.
+      // If the window was maximised before, some systems maximise it again by themselves.
       const shown = await this.#changeState("normal");
       if (shown !== this.#restoreState) await this.#changeState(this.#restoreState);
     }

@@ -99,7 +99,7 @@ export class PageRequests {
   #allowReading({ requestId, request, responseStatusCode, responseHeaders = [] }: PausedRequest): void {
     const origin = request.headers.Origin ?? request.headers.origin;
     const named = responseHeaders.some(({ name }) => name.toLowerCase() === "access-control-allow-origin");
-    // Only requests of the program's own page get this right, not those of frames with foreign pages.
+    // Only the program's own page may read the response, not a frame with a foreign page.
     if (origin !== this.#origin || named || responseStatusCode === undefined) {
       this.#session.post("Fetch.continueResponse", { requestId });
       return;

@@ -1,4 +1,7 @@
-/** A JSON object on disk. `change` answers its new content, or nothing to leave the file alone. */
+/**
+ * A JSON object on disk. The function given to `change` returns the new content, or `undefined` to leave the file
+ * alone.
+ */
 export interface SettingsFile {
   read(): Promise<Record<string, unknown>>;
   change(change: (content: Record<string, unknown>) => Record<string, unknown> | undefined): Promise<void>;

@@ -7,7 +7,10 @@ import { sniffImageMime } from "../tools/sniffImageMime.ts";
 const LONGEST_SIDE = 2_000;
 /** In bytes. Every request contains all pictures of the conversation, and a dozen photos must fit into one. */
 const LARGEST_FILE = 500_000;
-/** A picture longer than so many times its width can't be read when it is scaled down as a whole. */
+/**
+ * If a picture's long side is more than this many times its short side, it can't be read when it is scaled down as a
+ * whole.
+ */
 const LONGEST_SHAPE = 2.5;
 const SHORTEST_PIECE = 1_000;
 const MOST_PIECES = 12;

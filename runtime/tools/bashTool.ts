@@ -5,7 +5,7 @@ import { finderOfNamed, keepReplaced } from "./keepReplaced.ts";
 import { runCommand, WHERE_FROM } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
-/** Without a limit, a command that waits for nothing would hold up a scheduled task for ever. */
+/** Without a limit, a command that never ends would hold up a scheduled task for ever. */
 const USUAL_TIMEOUT_S = 600;
 
 /** Models copy Windows paths as they see them, and bash drops the backslashes. So the description asks for "/". */

@@ -40,7 +40,7 @@ interface BridgeAnswer {
   requestId: string;
 }
 
-// HTTP status 404 from these two: the request is over, or was answered before.
+// The next two routes answer with HTTP status 404 if the request is over or was answered before.
 export const resolveRuntimeTool = route<BridgeAnswer & RuntimeToolResult, Done>(
   "POST",
   "/runtime-tools/:requestId/resolve",

@@ -35,7 +35,7 @@ export interface ProviderAuthStatus {
   authenticated: boolean;
 }
 
-/** Tells pages how a sign-in goes on that "tavo_provider_auth_login" has begun. */
+/** Reports the progress of a sign-in that "tavo_provider_auth_login" has begun. */
 export const SIGN_IN_EVENT = "tavo-auth-event";
 
 export interface SignInProgress {

@@ -9,7 +9,7 @@ export const listSchedules = route<{ isPageNew?: boolean }, ScheduledTask[]>("GE
 
 export const createSchedule = route<Partial<NewScheduledTask>, ScheduledTask>("POST", "/schedules");
 
-// HTTP status 404 from these two: there is no such task.
+// The next two routes answer with HTTP status 404 if there is no such task.
 export const updateSchedule = route<ScheduledTaskPatch & { id: string }, ScheduledTask>(
   "PUT",
   "/schedules/:id",

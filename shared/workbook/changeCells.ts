@@ -206,8 +206,8 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
 }
 
 function lacksResult({ formula, value, array }: Cell, { hasMadeUpZeros }: Workbook): boolean {
-  // An array formula may fill several cells. A first result of 0 says nothing about the others, which would be removed
-  // with it.
+  // An array formula may fill several cells. Even if its first result is 0, the others may be real, and they would be
+  // removed with it.
   const mayBeMadeUp = value === 0 && hasMadeUpZeros && (!array || isOneCell(array));
   return formula !== undefined && (value === undefined || mayBeMadeUp);
 }

@@ -167,7 +167,7 @@ const match: PlainFunction = (wanted, list, kind) => {
 const index: PlainFunction = (table, row, column) => {
   const { height, width } = cellsOf(table);
   const places = [numberIn(row), column && numberIn(column)];
-  // If the cells are a single row or column, one number is enough.
+  // INDEX needs only one number if the cells are a single row or column.
   const [down, right] = column ? places : height === 1 ? [1, places[0]] : [places[0], width === 1 ? 1 : 0];
   // The number 0 stands for a whole row or column, which isn't a single value.
   return down && right ? cellsOf(table).at(down - 1, right - 1) : notPlain();

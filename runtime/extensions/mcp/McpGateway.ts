@@ -147,7 +147,7 @@ function pathOfFileUrl(text: string): string {
   }
 }
 
-/** The tools that have some of the words, best matches first. Without words it answers all tools. */
+/** The tools that have some of the words, best matches first. Without words, all tools. */
 function matchingTools(tools: readonly McpTool[], query: string): McpTool[] {
   const words = query.trim().toLowerCase().split(/\s+/);
   return tools

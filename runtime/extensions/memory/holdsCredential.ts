@@ -9,9 +9,9 @@ const CREDENTIALS = [
   /\bBearer\s+(?=\S*\d)[\w.~+/-]{16,}/i,
   // An address with its password in it.
   /:\/\/[^\s/:@]+:[^\s/@]+@/,
-  // "password: hunter", "授权码是 abcdefgh"
+  // Matches "password: hunter" and "授权码是 abcdefgh".
   new RegExp(`${SECRET_NAME}["']?\\s*(?:[:：=]|(?:就?是|改?为|改成)[:：]?)\\s*["'“「]?[!-~]{6,}`, "i"),
-  // "The password is Sommer2026", but not "the password is changed monthly".
+  // Matches "The password is Sommer2026", but not "the password is changed monthly".
   new RegExp(
     `${SECRET_NAME}(?:(?: (?:for|of|to)(?: \\S+){1,4})? is:?\\s|\\s?)\\s*["'“「]?(?=[!-~]*\\d)[!-~]{6,}`,
     "i",

@@ -5,7 +5,7 @@ import { textOrNumber } from "../../../shared/looseValues.ts";
 import { once } from "../../../shared/once.ts";
 import { readFrontMatter } from "../../resources/frontMatter.ts";
 
-/** An agent for delegated work. Extensions that its file names are never loaded: anybody can write such a file. */
+/** An agent for delegated work. If its file names extensions, they are not loaded: anybody can write such a file. */
 export interface SubagentDefinition {
   name: string;
   description: string;

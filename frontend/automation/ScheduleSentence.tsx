@@ -18,9 +18,7 @@ interface ScheduleSentenceProps {
   onChange: (patch: Partial<ScheduleDraft>) => void;
 }
 
-/**
- * Shows the schedule as a sentence, such as "weekly on Monday at 09:00". Each part that can be changed is a control.
- */
+/** Shows the schedule as a sentence, such as "weekly on Monday at 09:00". Each part that can change is a control. */
 export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
   const texts = useTexts(scheduleTexts);
   const problemId = useId();

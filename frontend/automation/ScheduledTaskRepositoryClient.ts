@@ -78,7 +78,7 @@ export class ScheduledTaskRepositoryClient {
 
 export const scheduledTaskRepositoryClient = new ScheduledTaskRepositoryClient();
 
-/** Reads the projects again, because the host creates one for the folder of each task. */
+/** Reads the projects again, because the host may have created one for the task's folder. */
 async function synchronizeWorkspaceProjects(expandProjectId?: string): Promise<void> {
   // A failure is only logged. The host has already saved the task, so the caller must not take it for lost and try
   // again.
@@ -89,9 +89,7 @@ async function synchronizeWorkspaceProjects(expandProjectId?: string): Promise<v
     toggleExpanded(expandProjectId);
 }
 
-/**
- * Puts the conversations of a task's runs into the task's project, except for those that the user has taken out of it.
- */
+/** Puts the conversations of a task's runs into its project, except for those that the user has taken out of it. */
 function attachRunConversations(tasks: readonly ScheduledTask[]): void {
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   for (const { projectId, runs } of tasks) {

@@ -20,9 +20,7 @@ const MAX_TIMER_MS = 30_000;
  * once.
  */
 const MOST_AT_ONCE = 3;
-/**
- * A run may go on for hours. After this time it no longer counts towards `MOST_AT_ONCE`, so that other tasks can begin.
- */
+/** A run may go on for hours. After this time it no longer counts towards `MOST_AT_ONCE`, so other tasks can begin. */
 const LONGEST_TURN_MS = 10 * 60_000;
 
 const WAITING_KEY = "tavo-waiting-tasks";
@@ -44,10 +42,7 @@ export class SchedulerEngine {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsubscribe: (() => void) | undefined;
 
-  /**
-   * `run` never fails. Before its first `await` it must record the run in the store, or the task would still count as
-   * due.
-   */
+  /** `run` never fails. It must record the run in the store before its first `await`: until then the task is due. */
   constructor(run: typeof runScheduledTask) {
     this.#run = run;
   }
@@ -118,7 +113,7 @@ export class SchedulerEngine {
     this.#waitingTasks.delete(task.id);
     this.#runningTasks.set(task.id, Date.now());
     const ended = this.#run(task, (ids) => this.runSoon(ids));
-    // When the window closes, its runs are stopped. The page then stays until the host knows how this run has ended.
+    // When the window closes, its runs stop. The page waits a moment, so that the host still learns how they ended.
     const release = onFlush(() => ended);
     await ended;
     release();

@@ -7,9 +7,7 @@ import {
 
 const MAX_RUNS_PER_TASK = 20;
 
-/**
- * Combines the host's record of a task (`incoming`) with the runs that the page has recorded since the host answered.
- */
+/** Combines the host's record of a task (`incoming`) with the runs that the page has recorded in the meantime. */
 export function mergeTask(stored: ScheduledTask | undefined, incoming: ScheduledTask): ScheduledTask {
   const now = Date.now();
   const runs = mergeRuns(stored?.runs ?? [], incoming.runs);

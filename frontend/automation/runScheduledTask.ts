@@ -238,9 +238,7 @@ function tellOfFailure(task: ScheduledTask, conversationId: string, reason: stri
   });
 }
 
-/**
- * Shows a notification of the operating system, but only while the window is minimised. Otherwise the toast is enough.
- */
+/** Shows a desktop notification, but only while the window is minimized. Otherwise the toast is enough. */
 function notify(title: string, name: string, conversationId: string): void {
   sendNotification(title, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
 }

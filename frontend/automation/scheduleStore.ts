@@ -25,9 +25,7 @@ interface ScheduleStore {
   upsertTask(task: ScheduledTask): void;
   deleteTask(id: string): void;
 
-  /**
-   * Records a new run and returns its id. If the task no longer exists, nothing is recorded, but there is still an id.
-   */
+  /** Records a new run and returns its id. If the task no longer exists, it only returns an id. */
   startRun(taskId: string, conversationId: string): string;
   /** `undelivered` says why the result has not reached the chat to which it was sent. */
   completeRun(taskId: string, runId: string, undelivered?: string): void;

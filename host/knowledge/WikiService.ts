@@ -59,9 +59,7 @@ export class WikiService {
     this.#evidence = new EvidenceCheck(this.#vault.layout);
   }
 
-  /**
-   * Converts the pages of older versions. All callers wait for the same run. If it fails, the next call tries again.
-   */
+  /** Converts the pages of older versions. All callers share one run. If that fails, the next call tries again. */
   ensureReady(): Promise<WikiMigrationResult> {
     return this.#readiness ?? this.migrate();
   }

@@ -9,10 +9,7 @@ import { withToken } from "../outbound/TokenManager.ts";
 import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
 
-/**
- * While the user types credentials, each keystroke changes the store. The check waits until he has stopped for this
- * long.
- */
+/** Each keystroke in the credentials changes the store. The check waits until the user has paused for this long. */
 const SETTLE_MS = 1000;
 
 /**
@@ -56,7 +53,7 @@ async function check(channel: IMChannel): Promise<void> {
   );
   const current = channelWithId(id);
   const isStale = !current?.enabled || current.appId !== appId || current.appSecret !== appSecret;
-  // A `ProxyFetchError` means that the platform was not reached, which says nothing about the credentials.
+  // A `ProxyFetchError` means that the platform gave no usable answer, which says nothing about the credentials.
   if (isStale || failure instanceof ProxyFetchError) return;
   const { setChannelStatus } = useIMChannelStore.getState();
   const { credentialsRefused } = getTexts(imChannelTexts);

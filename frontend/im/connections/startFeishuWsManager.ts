@@ -9,17 +9,12 @@ import type { ChannelStatus, IMChannel } from "../store/IMChannel.ts";
 
 const log = createLogger("FeishuWsManager");
 
-/**
- * While the user types credentials, each keystroke changes the store. The connection is made when he has stopped for
- * this long.
- */
+/** Each keystroke in the credentials changes the store. The connection is made when the user has paused this long. */
 const SETTLE_MS = 1000;
 
 type Target = Pick<IMChannel, "id" | "appId" | "appSecret">;
 
-/**
- * The host has a single Feishu connection. This keeps it connected for the first Feishu channel that is switched on.
- */
+/** Keeps the host's single Feishu connection open for the first Feishu channel that is switched on. */
 export function startFeishuWsManager(): Stop {
   let wanted: Target | undefined;
   let current: Target | undefined;

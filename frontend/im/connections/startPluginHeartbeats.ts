@@ -8,10 +8,7 @@ import { useIMChannelStore } from "../store/channelStore.ts";
 
 const log = createLogger("Heartbeat");
 
-/**
- * Lets the platforms of these plugins post messages to this computer, each as long as one of its channels is switched
- * on.
- */
+/** Lets the platforms of these plugins post messages here, each while one of its channels is switched on. */
 export function startPluginHeartbeats(plugins: LoadedPlugin[]): Stop {
   const candidates = plugins.filter(({ manifest }) => manifest.heartbeat);
   /** The heartbeat of each platform. */

@@ -21,8 +21,8 @@ interface Connection {
  */
 export function startWeChatManager(): Stop {
   /**
-   * The connection of each channel id. A failed one stays here, so that it is tried again only when the channel's
-   * credentials change.
+   * The connection of each channel id. A failed one stays here, so that it is tried again only when the user binds the
+   * bot again or switches the channel off and on.
    */
   const connections = new Map<string, Connection>();
   let count = 0;

@@ -20,13 +20,9 @@ interface ChatWork {
   join(message: NormalizedIMMessage): Promise<boolean>;
   /** Called when the messages have been answered, or were dropped because the sender began anew. */
   settle(messages: NormalizedIMMessage[]): void;
-  /**
-   * Called when a chat has to wait because `running` others are being answered. `position` is its place in the queue.
-   */
+  /** Called when a chat has to wait while `running` others are being answered. `position` is its place in the queue. */
   onWaiting(message: NormalizedIMMessage, running: number, position: number): void;
-  /**
-   * Whether the message, such as "/reset", must get a turn of its own instead of being answered together with others.
-   */
+  /** Whether the message, such as "/reset", must get a turn of its own and not be answered together with others. */
   isCommand(message: NormalizedIMMessage): boolean;
   /** Whether the message begins the chat anew: the running turn is stopped, and waiting messages are dropped. */
   isReset(message: NormalizedIMMessage): boolean;

@@ -26,9 +26,7 @@ const parsers: Record<string, Parser> = {
   wechat: parseWeChatILink,
 };
 
-/**
- * Returns undefined if the payload is no message that needs an answer. Never throws, even if the payload is malformed.
- */
+/** Returns undefined if the payload is no message that needs an answer. Never throws, even if it is malformed. */
 export function parseInboundMessage(platform: string, payload: unknown): NormalizedIMMessage | undefined {
   const parse = Object.hasOwn(parsers, platform) ? parsers[platform] : getIMPlugin(platform)?.parseInbound;
   if (!parse) log.warn(`Unknown platform: ${platform}`);

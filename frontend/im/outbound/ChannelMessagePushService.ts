@@ -13,7 +13,7 @@ export type SendRequest = Extract<ChannelPushRequest, { action: "send" }>;
 export interface PushTarget {
   id: string;
   type: "chat" | "user";
-  /** The chat with this recipient, if he has written before. Some platforms can't reach him without it. */
+  /** The session of the chat with this recipient, if there is one. */
   session?: IMSession;
 }
 
@@ -36,10 +36,7 @@ type FindRequest = Extract<ChannelPushRequest, { action: "find" }>;
 /** The message can't be sent. The error's text is a sentence for the agent or the user. */
 class PushRefusal extends Error {}
 
-/**
- * Lists the channels for the agent, and sends messages that nobody has asked for in a chat, such as the result of a
- * task.
- */
+/** Lists the channels for the agent, and sends messages that are no answers, such as the result of a task. */
 export class ChannelMessagePushService {
   readonly #directory: ChannelDirectory;
   readonly #delivery: ChannelDelivery;

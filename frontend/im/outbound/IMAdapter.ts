@@ -16,9 +16,7 @@ export interface IMAdapterConfig {
   chunkMode: "newline" | "length";
   supportsMarkdown: boolean;
   supportsCard: boolean;
-  /**
-   * If set, the sender gets no "received" message before the answer. Despite the name, a sent message is never edited.
-   */
+  /** If set, the sender gets no "received" message before the answer. Despite the name, no message is ever edited. */
   supportsMessageUpdate?: boolean;
   skipThinkingAck?: boolean;
 }
@@ -38,15 +36,14 @@ export interface DirectReplyContext {
 
 /**
  * Sends messages to one platform. Both `sendMessage` and `replyToChat` split a message that is too long for one
- * request, send the pieces in order, and fail with a text that begins with the platform's name in brackets.
+ * request, and send the pieces in order. If the platform refuses one, they fail with a text that begins with its name
+ * in brackets. If it has not confirmed one in time, they fail with an `UnconfirmedError`.
  */
 export interface IMAdapter {
   readonly config: IMAdapterConfig;
   /** The platform's JSON for a message that fits into one request. */
   formatOutbound(message: TavoMessage): object;
-  /**
-   * Fails if the platform refuses the channel's credentials. Missing where the platform offers no way to check them.
-   */
+  /** Fails if the platform refuses the channel's credentials. Missing where the platform can't be asked. */
   checkAccess?(token: string): Promise<void>;
   /** Finds a user's name, for messages that have only his id. Undefined if the app has no right to read it. */
   resolveUserName?(token: string, userId: string): Promise<string | undefined>;

@@ -88,9 +88,7 @@ export const tokenManager = new TokenManager();
 
 type Credentials = Pick<IMChannel, "platform" | "appId" | "appSecret">;
 
-/**
- * Calls `work` with an access token of the channel. If the platform refuses that token, calls it again with a new one.
- */
+/** Calls `work` with an access token of the channel, and once more with a new one if the platform refuses the first. */
 export async function withToken<Result>(
   { platform, appId, appSecret }: Credentials,
   work: (token: string) => Result | Promise<Result>,

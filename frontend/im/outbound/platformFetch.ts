@@ -16,8 +16,7 @@ const BROKEN = [500, 502, 504];
 
 /**
  * Sends a request once. If it fails but may have reached the platform, the error looks like a time-out, after which no
- * caller sends the message again. `isHarmless` marks a request that can be repeated without any effect, such as a
- * question.
+ * caller sends the message again. `isHarmless` marks a request that may be repeated, such as one for a user's name.
  */
 export async function askPlatformOnce(
   url: string,

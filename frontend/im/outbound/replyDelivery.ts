@@ -36,9 +36,7 @@ export async function sendThinking(handle: ReplyHandle): Promise<void> {
   if (!success) log.warn("Thinking send failed (non-critical):", error);
 }
 
-/**
- * Answers in the chat that a message came from. Never fails: the returned result says whether the answer was delivered.
- */
+/** Answers in the chat that a message came from. Never fails: the result says whether the answer was delivered. */
 export async function sendFinal(handle: ReplyHandle, message: TavoMessage): Promise<DeliveryResult> {
   try {
     await deliver(handle, message);

@@ -97,9 +97,7 @@ export class GenericPluginAdapter extends BaseAdapter {
   }
 }
 
-/**
- * Gets an access token for a channel's credentials from the address in the manifest, and the time at which it expires.
- */
+/** Gets an access token for a channel's credentials, and its expiry time, from the address in the manifest. */
 export async function fetchManifestToken(
   { platform, auth }: IMPluginManifest,
   appId: string,

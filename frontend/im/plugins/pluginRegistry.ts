@@ -38,8 +38,8 @@ export function getRegisteredPluginManifests(): IMPluginView[] {
 }
 
 /**
- * Whether a connection or a heartbeat reports the status of the platform's channels. Where neither exists, a channel
- * counts as "unheard" until a message shows that it works.
+ * Whether the platform's channels begin as "disconnected", until a connection or a heartbeat reports their status. All
+ * others begin as "unheard", until something shows whether they work.
  */
 export function needsActiveConnection(platform: string): boolean {
   const plugin = plugins.get(platform);

@@ -16,9 +16,7 @@ export function FormGroup({ title, children }: { title?: string; children: React
 
 interface FormRowProps {
   label: string;
-  /**
-   * The id of the control that `label` names. Missing for a group of controls, which has an accessible name of its own.
-   */
+  /** The id of the control that `label` names. Missing for a group of controls, which has its own accessible name. */
   htmlFor?: string;
   hint?: string;
   children: ReactNode;

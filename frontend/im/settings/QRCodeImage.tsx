@@ -9,9 +9,7 @@ interface QRCodeImageProps {
   isDimmed?: boolean;
 }
 
-/**
- * Fills its container. That must be white in the dark theme too, because cameras need a dark code on a light ground.
- */
+/** Fills its container, which must be white even in the dark theme: cameras need a dark code on a light ground. */
 export function QRCodeImage({ payload, alt, isDimmed }: QRCodeImageProps) {
   const { size, path } = useMemo(() => {
     const { data, size } = encode(payload, { ecc: "M", border: 1 });

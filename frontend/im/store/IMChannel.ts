@@ -22,13 +22,11 @@ export interface IMChannel {
   capability: string;
   responseMode: "all_messages";
   /**
-   * The user's own id on this platform. It is known if he has bound the bot by QR code, or has said which of the
+   * The user's own id on this platform. It is known if he has created a Feishu bot by QR code, or has said which of the
    * writers he is.
    */
   ownerId?: string;
-  /**
-   * The user has said that he himself does not write to this bot, so he is no longer asked which of the writers he is.
-   */
+  /** The user has said that he himself does not write to this bot. He is no longer asked which of the writers he is. */
   isForOthers?: boolean;
   /** A notice has already asked the user which of the writers he is. It comes only once. */
   hasAskedForOwner?: boolean;

@@ -109,9 +109,7 @@ function defaultAuthMode(platform: string): IMChannel["authMode"] {
   return platform === "wechat" ? "qr" : "app";
 }
 
-/**
- * `sessionWebhook` and `contextToken` are not saved: like a password, they let whoever has them write into the chat.
- */
+/** `sessionWebhook` and `contextToken` are not saved: like a password, they let anybody write into the chat. */
 function withoutReplyHandles({
   sessionWebhook: _webhook,
   sessionWebhookUpdatedAt: _webhookTime,

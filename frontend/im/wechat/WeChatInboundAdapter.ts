@@ -40,9 +40,7 @@ interface Updates {
 interface WeChatListener {
   /** `text` is what the agent reads. For pictures and files it has the paths at which they were saved. */
   onMessage(message: object, text: string): void;
-  /**
-   * Called whenever the platform can no longer be reached, or can be reached again. It counts as reachable at first.
-   */
+  /** Called whenever the platform becomes unreachable, or can be reached again. It counts as reachable at first. */
   onReached(isReached: boolean): void;
   /** Called when the bot's login has expired. No more messages will come. */
   onExpired(): void;

@@ -79,9 +79,7 @@ export function fileSignature({ size, mtimeMs, ctimeMs, ino }: Stats): string {
   return `${size} ${mtimeMs} ${ctimeMs} ${ino}`;
 }
 
-/**
- * Whether two paths lead to the same file. They may be spelled differently where the file system ignores letter case.
- */
+/** Whether two paths lead to the same file. Their letter case may differ where the file system ignores it. */
 export function isSameFile(left: string, right: string): boolean {
   // The file numbers of Windows are too large for plain numbers, hence `bigint`.
   const [first, second] = [left, right].map((path) =>

@@ -6,7 +6,10 @@ import { checkReachable } from "../../storage/checkReachable.ts";
 import { isHidden, statOf } from "./files.ts";
 
 export const MAX_FILES = 200;
-/** The search for new files in a folder stops after this many, since most of them may have been imported before. */
+/**
+ * How many files of a folder are looked at. That is far more than one import takes in, because most of them may have
+ * been imported before.
+ */
 const MOST_LOOKED_AT = 20_000;
 export const MAX_FILE_BYTES = 10 * 2 ** 20;
 export const MAX_TOTAL_BYTES = 200 * 2 ** 20;

@@ -52,9 +52,7 @@ export function statsOf(pages: readonly ListedFile[]): { pages: number; size: nu
   return { pages: pages.length, size: pages.reduce((sum, { size }) => sum + size, 0) };
 }
 
-/**
- * Leaves a single link between any two pages, whatever its direction, because the graph draws one line for each pair.
- */
+/** Leaves one link between any two pages, whatever its direction: the graph draws a single line for each pair. */
 export function oneLinkForEachPair(links: KnowledgeGraph["links"]): KnowledgeGraph["links"] {
   const pairs = new Set<string>();
   return links.filter(({ source, target }) => {

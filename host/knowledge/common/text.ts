@@ -13,9 +13,7 @@ export function firstCharacters(text: string, count: number): string {
   return text.length <= count ? text : [...text.slice(0, count * 2)].slice(0, count).join("");
 }
 
-/**
- * Cuts a text and marks the cut with "…". Without the mark, the "1,2" of "1,250" would be taken for the whole figure.
- */
+/** Cuts a text and marks the cut with "…". Without it, the "1,2" of "1,250" would be taken for the whole figure. */
 export function shortened(text: string, count: number): string {
   return text.length <= count ? text : `${firstCharacters(text, count - 1)}…`;
 }

@@ -100,8 +100,8 @@ export class EvidenceCheck {
     const disposed = noMaterialPaths((await readTextIfThere(log)) ?? "");
     const citedFolders = new Set([...cited].map((path) => dirname(path)));
     const texts = await walkVisibleFiles(raw, SOURCE_ENDINGS, () => {});
-    // Each imported document has a folder of its own, with the original and the text extracted from it. A citation of
-    // either counts for both.
+    // Each imported document has a folder of its own, with the original and the text extracted from it. Only that text
+    // is listed, and only if no page cites either of the two.
     const extracts = new Set(texts.filter((path) => posix.basename(path) === EXTRACT_NAME));
     const isAccountedFor = (path: string) => {
       const extract = `${posix.dirname(path)}/${EXTRACT_NAME}`;

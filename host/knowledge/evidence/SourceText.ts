@@ -1,9 +1,7 @@
 import { type EvidenceCandidate, extractCandidates } from "./candidates.ts";
 import { sourceBody } from "./parseDocument.ts";
 
-/**
- * Recognises the text of a table: a workbook's by the headings of its sheets, a CSV file's by the name of its original.
- */
+/** Recognises the text of a table: a workbook's by the headings of its sheets, a CSV file's by its original's name. */
 const TABLE = /^## 工作表：|^> Original: .*\.[ct]sv$/im;
 
 /**

@@ -52,9 +52,7 @@ export function supportsExtraction(fileName: string): boolean {
   return STRATEGIES.has(extensionOf(fileName));
 }
 
-/**
- * Returns the readable text of a document, and fails if there is none. The ending of `fileName` says how to read it.
- */
+/** Returns the readable text of a document; fails if there is none. The ending of `fileName` says how to read it. */
 export async function extractText(
   fileName: string,
   bytes: Buffer,

@@ -20,10 +20,7 @@ const RADICALS = [
 /** Characters for which Unicode's own table gives another form than the one that is common in China. */
 const SIMPLIFIED: Record<string, string> = { "\u2f3e": "户", "\u3b35": "胶" };
 const CHINESE = /[\u2e80-\u2fdf\u3000-\u9fff\uf900-\ufaff\uff00-\uffef]/;
-/**
- * A gap of this width in a line always separates two cells of a table. Like all lengths here, it is a multiple of the
- * font size.
- */
+/** A gap of this width separates two cells of a table. All lengths here are multiples of the font size. */
 const CELL_GAP = 1.5;
 const WORD_GAP = 0.15;
 /**
@@ -202,9 +199,7 @@ function isNextTo(line: Line, next: Line): boolean {
   return Math.abs(next.size / line.size - 1) < 0.1 && distance > 0.5 && distance < 2.5;
 }
 
-/**
- * Whether `next` continues the paragraph: it is a line of its own only because its first word did not fit on `line`.
- */
+/** Whether `next` continues the paragraph, because its first word just did not fit on `line`. */
 function goesOn(line: Line, next: Line, rightEdge: number): boolean {
   if (!isNextTo(line, next) || line.text.includes("\t") || next.text.includes("\t")) return false;
   if (/[。！？：；.!?:;]$/.test(line.text)) return false;

@@ -13,7 +13,7 @@ const MOST_CHARACTERS = 20_000_000;
 
 /**
  * Returns a section for each sheet, with a line of comma-separated values for each row. For the agent, columns and rows
- * are named as in Excel, and a formula without a result is shown itself.
+ * are named as in Excel, and a formula without a stored result appears as the formula.
  */
 export async function textOfWorkbook(
   bytes: Uint8Array,

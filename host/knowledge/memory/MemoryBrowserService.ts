@@ -44,7 +44,7 @@ export class MemoryBrowserService {
 
   /**
    * `basedOn` has the entries that the user saw when he began to edit. Entries that were added since then stay. If one
-   * of them was changed or removed, nothing is saved.
+   * that he saw was changed or removed, nothing is saved.
    */
   async writeDocument(
     category: MemoryCategory,

@@ -53,8 +53,8 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         settingsFile,
         home,
         files,
-        // The user's workspace, not the session's folder: the session folders of all conversations without a workspace
-        // have the same name, so they would share one project memory.
+        // The user's workspace, not the session's folder. A conversation without a workspace has that folder to itself,
+        // and notes in its project memory would never be read by another conversation.
         workspacePath: request.workspacePath,
         screen: (text) => scanContextFile(text, "memory"),
         isManaged: (entry) => legacySourceOf(entry) !== undefined,

@@ -107,7 +107,7 @@ test("ordinary texts are read and found as they were written, by the agent or in
   });
   expect(changesOf(await Promise.all(found))).toStrictEqual({
     "one\n\nline between": "one\nline between",
-    // A line with a tab is taken for the row of a table, which the line above it belongs to.
+    // A line with a tab counts as the row of a table, and the line before it as that table's heading.
     "a\ttab": "    four blanks › TB-67: a\ttab",
     "    four blanks": "    four blanks › TB-67: a\ttab",
   });

@@ -130,7 +130,7 @@ export class WikiCaptureQueue {
     const invalid: ({ path: string } & FailureReport)[] = [];
     for (const name of await this.#names(state)) {
       const text = await readTextIfThere(this.#path(state, name));
-      // Another process has moved the file since the folder was listed.
+      // The file was moved since the folder was listed, for instance because the capture was claimed.
       if (text === undefined) continue;
       try {
         records.push(parseCapture(text, name));

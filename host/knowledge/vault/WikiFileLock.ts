@@ -18,8 +18,8 @@ const POLL_MS = 100;
 /** How often the holder of a lock updates the time of its lock file, which shows that it is still at work. */
 const SIGN_MS = 1000;
 /**
- * If the time of a lock file is older than this, its holder has crashed, even if another process has its process id
- * now.
+ * If the time of a lock file is older than this, its holder counts as crashed, even if another process has its process
+ * id now.
  */
 const SILENCE_MS = 5000;
 
@@ -36,9 +36,7 @@ interface Holder {
  */
 export class WikiFileLock {
   readonly #folder: string;
-  /**
-   * Writers of this process wait in line for a lock. If fifty of them polled its file, some would reach their time-out.
-   */
+  /** Writers of this process wait in line for a lock. If fifty of them polled its file, some would run out of time. */
   readonly #queues = new KeyedQueues();
 
   constructor(folder: string) {

@@ -37,9 +37,7 @@ export function safeSegment(value: string, refusal: FailureCode, ending = ""): s
   return segment;
 }
 
-/**
- * The paths of everything in the knowledge base. Folders whose name begins with a dot are internal and hold no pages.
- */
+/** The paths of everything in the knowledge base. Folders whose name begins with a dot are internal. */
 export class WikiLayout {
   readonly root: string;
   readonly index: string;

@@ -50,9 +50,7 @@ export interface WikiWriteRules {
    * it may do this.
    */
   replacesPlainText?: boolean;
-  /**
-   * Called with the page that is about to be replaced, as it is on the disk now. If it throws, the page stays as it is.
-   */
+  /** Called with the page that is about to be replaced, as it is on the disk now. If it throws, the page stays. */
   checkReplaced?: (page: WikiPage) => void;
   /** The page's path, for a page that the user has moved into a subfolder of its category. */
   at?: string | undefined;
@@ -98,7 +96,7 @@ export function writtenMessage({ created, page }: WikiWriteResult): string {
 /**
  * The pages of the wiki. Writers take turns, and keep the indexes, the schema file and the log up to date; readers need
  * no lock. Searches and reads look at the disk each time: the agent's file tools or the user's editor may just have
- * changed a price. Lists use the latest scan.
+ * changed a price. `pages` returns the result of the latest scan.
  */
 export class WikiVault {
   readonly layout: WikiLayout;

@@ -120,8 +120,8 @@ export function readLoosely(path: string, raw: string): WikiPage {
 }
 
 /**
- * Returns the text of a page's file. Front matter fields that the program does not know stay as they are in the
- * existing page.
+ * Returns the text of a page's file. Front matter fields of the existing page that the program does not know stay,
+ * unless `extraFrontmatter` replaces them.
  */
 export function composePage(input: WikiPageInput, existing: WikiPage | undefined): string {
   const { content, extraFrontmatter = {} } = input;

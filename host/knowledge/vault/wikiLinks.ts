@@ -10,7 +10,10 @@ import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { withoutMarkdownEnding } from "../common/markdown.ts";
 import { distinct, withSlashes } from "../common/text.ts";
 
-/** A Markdown link to a page: its text, its path and its anchor. */
+/**
+ * A Markdown link to a page: its text, its path and its anchor. Their lengths are limited as in `WIKI_LINK`, or a text
+ * of nothing but opening brackets would take minutes to search.
+ */
 const MARKDOWN_LINK = /\[([^\]]{0,1000})\]\(([^)#]{1,2000}\.md)(#[^)]{0,1000})?\)/g;
 
 /** The titles of the pages to which a text links. */

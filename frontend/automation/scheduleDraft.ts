@@ -92,7 +92,7 @@ export function changesTo(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
   // A task that a stranger has asked for has only a stranger's rights. Once the user has written its prompt himself, it
-  // has his.
+  // has the user's rights.
   if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["isFromStranger", false]);
   return Object.fromEntries(changes);
 }

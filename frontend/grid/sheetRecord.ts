@@ -136,7 +136,10 @@ export interface Validator {
   /** Whether an empty cell fails. */
   required: boolean;
   operator?: ValidationOperator;
-  /** The items of a list, with commas between them; one bound; or, for "be" and "nbe", the lower and the upper one. */
+  /**
+   * For a list: its items, in an array or with commas between them. For a number or date: the bound with which
+   * `operator` compares, or for "be" (between) and "nbe" (not between) the lower and the upper one.
+   */
   value: string | readonly string[];
 }
 

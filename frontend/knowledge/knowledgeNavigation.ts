@@ -17,7 +17,9 @@ export const useKnowledgeNavigationStore = create<KnowledgeNavigationStore>((set
   clear: () => set({ pendingPath: null }),
 }));
 
-/** Opens links such as "knowledge/客户/汉堡.md". Their backslashes arrive percent-encoded from the Markdown renderer. */
+/**
+ * Opens links such as "knowledge/客户/汉堡.md". If a link has backslashes, the Markdown renderer has percent-encoded them.
+ */
 export const knowledgeLinkOpener: LinkOpener = (target) => {
   const path = /(?:^|\/)knowledge\/([^#]+\.md)(?:#.*)?$/i.exec(target.replace(/\\|%5C/gi, "/"))?.[1];
   if (path === undefined) return undefined;

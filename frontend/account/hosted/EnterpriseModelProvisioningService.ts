@@ -63,7 +63,7 @@ export class EnterpriseModelProvisioningService {
     };
   }
 
-  /** Applies the account's configuration, or without an account that of a `model.txt`. */
+  /** Applies the account's model configuration or, while nobody is signed in, that of the installed `model.txt`. */
   bootstrap(): Promise<void> {
     const generation = this.#synchronizeIdentity();
     if (this.#pendingBootstrap) return this.#pendingBootstrap;
@@ -108,7 +108,10 @@ export class EnterpriseModelProvisioningService {
     return (await getLocalModelConfig()) !== undefined;
   }
 
-  /** Gives an account without a key that of `model.txt`. It is used only once the service lists it as the account's. */
+  /**
+   * Gives the key from `model.txt` to an account that has none. The key is used only once the service lists it as the
+   * account's.
+   */
   async bindLocal(): Promise<State> {
     const generation = this.#synchronizeIdentity();
     const { user } = useAuthStore.getState();

@@ -28,8 +28,8 @@ export async function readModelConfig(
     const response = await proxyFetch(address, { headers: authHeaders(user), signal });
     const state = await stateIn(response);
     const isRefused = state.status === "authentication-required" || response.status === 400;
-    // A name with Chinese characters may be refused just because it was sent in a header. That does not mean that the
-    // sign-in has ended: `checkAuth` finds that out, which sends the name in the address.
+    // The service may refuse a name with Chinese characters just because it was sent in a header. So a refusal does not
+    // prove that the sign-in has ended. Only `checkAuth` can tell: it sends the name in the address.
     return isRefused && headerText(loginName) !== loginName
       ? { status: "failed", message: format(loginNameRefused, { name: loginName }) }
       : state;

@@ -44,7 +44,7 @@ export class AuthGuardCoordinator {
     void this.check();
   }
 
-  /** Whether the sign-in is known to be valid. */
+  /** Whether the sign-in is known to be valid. Without `force`, an answer of the last minute still counts. */
   check(force = false): Promise<boolean> {
     if (!this.#active || !this.#session.isLoggedIn()) return Promise.resolve(false);
     if (this.#inFlight) return this.#inFlight;

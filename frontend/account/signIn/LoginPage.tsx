@@ -44,8 +44,8 @@ export function LoginPage() {
           void form.submit();
         }}
       >
-        {/* Phone and password sign-in share this first input element. A saved password arrives late and switches the
-           method; the input keeps the focus then. */}
+        {/* Both sign-in methods share this input element. A saved password is read only after the form is shown, and
+           switches the method; a new element would then lose the focus. */}
         <LoginField
           {...(form.loginMethod === "phone"
             ? { label: texts.phoneLabel, placeholder: texts.phonePlaceholder, type: "tel", value: form.phone }

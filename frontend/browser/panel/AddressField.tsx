@@ -8,8 +8,8 @@ import { command } from "./panelCommands.ts";
 import { isBlank } from "./tabLabels.ts";
 
 /**
- * A tab younger than this was opened just now, and the user wants to type an address. An older one has come back with
- * its conversation.
+ * Only in an empty tab younger than this does the address field take the focus: the user has just opened it. An older
+ * one has come back with its conversation.
  */
 const JUST_OPENED_MS = 2000;
 

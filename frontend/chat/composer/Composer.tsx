@@ -36,7 +36,7 @@ export interface ComposerProps {
   conversationId: string | null;
   /** Keeps the message list scrolled to its end from the moment of sending until the list shows the message. */
   pinToBottomForSubmission?: PinToBottom;
-  /** Called whenever the text becomes empty or is no longer so. */
+  /** Called when the text becomes empty, and when it no longer is. */
   onInputChange?: (hasText: boolean) => void;
   disabled?: boolean;
 }
@@ -79,8 +79,8 @@ export function Composer({
     if (disabled || !hasContent(drafts.read(draftKey))) return;
     if (!(await hasUsableModel(conversationId))) return setAttentionId((id) => id + 1);
     await attachmentsBeingRead(draftKey);
-    // The user has opened a conversation in the meantime. A new one would now take the folder and the keyboard focus
-    // away from it.
+    // Since he sent this message on the welcome page, the user has opened a conversation. A new one would now take the
+    // folder and the keyboard focus away from it.
     if (conversationId === null && useChatStore.getState().activeConversationId !== null) return;
     await sendDraft(conversationId, pinToBottomForSubmission);
   }, [conversationId, draftKey, disabled, pinToBottomForSubmission]);

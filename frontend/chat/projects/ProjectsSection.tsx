@@ -66,8 +66,8 @@ function ScheduledProjects({ projects, children }: ScheduledProjectsProps) {
     projects.some(({ id }) => expandedProjectIds.includes(id)),
   );
   const [isShown, setShown] = useState<boolean>();
-  // Open the list for a new project only once. After that the user decides, and can fold a single project without
-  // folding the whole list.
+  // Open the list by itself only once. If it always followed `hasExpanded`, it would close whenever the user folds the
+  // last unfolded project in it.
   if (hasExpanded && isShown === undefined) setShown(true);
   if (projects.length === 0) return null;
   return (

@@ -35,7 +35,7 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
       if (outcome === "refused") returnQueue(conversationId);
       if (outcome === "refused" || outcome === "failed") return;
       await waitForBackendChatIdle(conversationId);
-      // The message was refused as "busy", and the turn that was running instead has failed.
+      // The conversation was busy with another turn, and that one has failed: stop here too.
       if (useChatStore.getState().conversations[conversationId]?.status === "error") return;
     }
   } finally {

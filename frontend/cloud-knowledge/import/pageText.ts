@@ -35,8 +35,8 @@ export function extractContent(html: string): Article | undefined {
   try {
     // `DOMParser` never runs a page's scripts. A line break in the HTML is only a space on the page.
     const page = new DOMParser().parseFromString(html.replace(/\s+/g, " "), "text/html");
-    // The text of neighbouring elements is joined with nothing in between: "5" pieces at "4.20" would become "54.20".
-    // So the next lines mark raised and struck-out text, and separate the cells of tables.
+    // The text of neighbouring elements is joined with nothing in between: table cells with "5" and "4.20" would become
+    // "54.20". So the next lines separate the cells, and mark raised and struck-out text.
     for (const small of page.querySelectorAll("sup")) small.textContent = raised(small.textContent);
     for (const old of page.querySelectorAll("s, strike, del"))
       old.textContent = `~~${old.textContent.trim()}~~`;

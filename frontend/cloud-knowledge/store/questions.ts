@@ -7,8 +7,8 @@ type Question = "bases" | "account" | "documents" | "detail" | "chunks" | "searc
 const latest = new Map<Question, symbol>();
 
 /**
- * Call it before asking the service. The returned function tells whether the answer is still wanted. It is not once the
- * same question was asked again, or after `forget`.
+ * Call it before asking the service. The returned function tells whether the answer is still wanted: not after the same
+ * question was asked again, nor after `forget`.
  */
 export function begin(question: Question): () => boolean {
   const mine = Symbol(question);

@@ -58,7 +58,7 @@ async function captureInBatches(
 
 /**
  * Copies the documents that a finished tool call made for the user, before they are moved or deleted. Files that the
- * call only shows, and its pictures, are recorded without a copy. Gives whether any file was recorded.
+ * call only shows, and its pictures, are recorded without a copy. Returns whether any file was recorded.
  */
 export async function snapshotToolFileEffects(
   conversationId: string,

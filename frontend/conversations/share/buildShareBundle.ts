@@ -71,7 +71,7 @@ function estimateBundleSize(bundle: ShareBundle): number {
   try {
     return JSON.stringify(bundle).length;
   } catch {
-    // The JSON would be longer than a string can be.
+    // The size is unknown: the bundle's JSON would be longer than a string can be.
     return 0;
   }
 }

@@ -37,7 +37,7 @@ export class RetryingTask {
   async cancel(): Promise<void> {
     this.#forget();
     await this.#running?.catch(() => {});
-    // If the work has failed meanwhile, it is due again.
+    // If the running work has failed meanwhile, it is due again, so cancel it once more.
     this.#forget();
   }
 

@@ -58,7 +58,7 @@ type BroadcastLineKind =
 
 export interface BroadcastOptions {
   speaker: Speaker;
-  /** Only runs of this conversation are reported. It may be another conversation, or none, at any time. */
+  /** Returns the conversation whose runs are reported. It may return another one, or none, at any time. */
   conversation: () => ChatConversation | undefined;
   /** Texts that replace the default ones from `marlunTexts`. */
   texts?: (language: Locale) => Partial<BroadcastTexts>;

@@ -31,7 +31,9 @@ export async function configure(product: DigitalHumanProduct, config: DigitalHum
   useConfigurations.setState({ [product.id]: config });
 }
 
-/** "velmo" was once the only product, with a file of another name, which counts until the new one is filled in. */
+/**
+ * When "velmo" was the only product, its file had another name. That old file counts until the new one is filled in.
+ */
 async function migrateOldMarlunConfig(loaded: Configurations): Promise<Configurations> {
   const product = getProduct("velmo");
   if (!product || (loaded.velmo && isConfigured(loaded.velmo))) return loaded;

@@ -120,8 +120,8 @@ export class FormulaResults {
       return this.#follow(place, waiting);
     } catch (error) {
       if (!(error instanceof TooMuchWork)) throw error;
-      // Cells that depend on this one must not repeat the work, so it gets a result that stops them. In a very long
-      // chain of references the first cells that it refers to get the same result: calculating them would take nearly
+      // The formula takes too much work. Mark its cell as unreadable, so that cells which depend on it do not try
+      // again. In a very long chain of references, also mark the first cells that it refers to: each would take nearly
       // as much work, and they scroll into view next.
       const links =
         waiting.length > LONG_CHAIN ? waiting.slice(0, LONG_CHAIN / 10).map(({ key }) => key) : [];

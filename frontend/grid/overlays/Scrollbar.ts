@@ -17,7 +17,7 @@ export class Scrollbar {
   #fitted = { area: 0, maxScroll: 0 };
   /** The sheet's scroll offset that the bar shows at present. */
   #offset = 0;
-  /** Where `follow` has put the bar. The scroll event of that is ignored, because the user has not scrolled. */
+  /** Where `follow` has put the bar. The scroll event that this causes is ignored: the user has not scrolled. */
   #placed: number | undefined;
 
   constructor(vertical: boolean, onMove: (offset: number) => void) {

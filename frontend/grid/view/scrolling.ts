@@ -56,7 +56,7 @@ function scrollBy(surface: Surface, dx: number, dy: number): void {
 export function bindScrolling(surface: Surface): void {
   bindWheel(surface);
   bindTouch(surface.overlay, (dx, dy) => scrollBy(surface, -dx, -dy));
-  // Columns are added only when the user releases the mouse with the scrollbar at its end.
+  // Rows are added while the user scrolls, but columns only when he releases the mouse with the scrollbar at its end.
   surface.scrollbars.horizontal.el.addEventListener("mousedown", () =>
     surface.lifetime.trackPointer(
       () => {},

@@ -12,7 +12,7 @@ import { jovMailClient } from "../api/jovMailClient.ts";
 import { formatCount } from "./formatting.ts";
 
 interface MigrateCreditDialogProps {
-  /** The credit outside of this program, which can be moved into it. If it is unknown, any amount is accepted. */
+  /** The account's credit outside of this program, which can be moved into it. If unknown, any amount is accepted. */
   jovCredit: number | null | undefined;
   onClose: () => void;
   onMigrated: () => void;

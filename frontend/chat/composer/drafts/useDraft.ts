@@ -3,8 +3,8 @@ import type { ChatInputDraft } from "./ChatInputDraft.ts";
 import { chatInputDraftRepository } from "./ChatInputDraftRepository.ts";
 
 /**
- * Gives a view one thing about its composer's draft. `select` something that typing does not change: then a key press
- * does not draw the view again.
+ * Lets a view follow one part of its composer's draft. `select` should return something that typing does not change, or
+ * each key press draws the view again.
  */
 export function useDraft<Selected>(key: string, select: (draft: ChatInputDraft) => Selected): Selected {
   const subscribe = useCallback(

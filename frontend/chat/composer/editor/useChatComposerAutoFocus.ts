@@ -4,8 +4,8 @@ import { webPageHasKeyboard } from "../../../shell/webPageHasKeyboard.ts";
 import { moveComposerCaretToEnd } from "./caret.ts";
 
 /**
- * Focuses the editor when another conversation is shown, when a turn has ended, and when the settings close without
- * giving the focus back. They can't if the button that opened them is gone, like the one that asks for a model.
+ * Focuses the editor when another conversation is shown and when a turn has ended. Also when the settings close but
+ * cannot give the focus back, because the button that opened them is gone.
  */
 export function useChatComposerAutoFocus(
   editorRef: RefObject<HTMLElement | null>,

@@ -63,7 +63,8 @@ export const settingsPersistence: PersistOptions<SettingsStore, PersistedSetting
     return settings;
   },
 
-  // Saves all other fields, also unknown ones: they may belong to a newer or older version of the program.
+  // Saves all fields but those in `beginsAnew`, also unknown ones: they may belong to a newer or older version of the
+  // program.
   partialize: (state) => ({
     ...without(state, beginsAnew),
     providers: state.providers.map((provider) => ({

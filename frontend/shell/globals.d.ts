@@ -7,8 +7,8 @@ declare global {
     __TAVOAGENT_CONFIG__?: Partial<RuntimeConfiguration>;
     __TAVO_BOOT_STARTED_AT__?: number;
     /**
-     * Opens the sign-in dialog. `__tavoOpenCustomerService` opens the user's advisor, and exists only where this
-     * installation has an account service.
+     * Opens the sign-in dialog. `__tavoOpenCustomerService` opens the dialog with the user's advisor, and exists only
+     * where this installation has an account service.
      */
     __tavoOpenLogin?: () => void;
     __tavoOpenCustomerService?: () => void;

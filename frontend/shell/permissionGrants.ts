@@ -5,7 +5,7 @@ interface ExpiringGrant {
   expiresAt?: number | null;
 }
 
-/** When a grant that the user gives now expires. Only those for "24h" do. */
+/** The time at which a grant that is given now expires. Only grants for "24h" expire. */
 export function calculateExpiresAt(duration: string): number | undefined {
   return duration === "24h" ? Date.now() + DAY_MS : undefined;
 }

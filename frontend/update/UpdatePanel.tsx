@@ -8,7 +8,7 @@ import { updatesTexts } from "../shell/i18n/texts/updates.ts";
 import { Button } from "../shell/ui/Button.tsx";
 import { restartApp, tryAgain, useDownloadFailure, useDownloadPercent } from "./updateState.ts";
 
-/** Only shows how things stand: the host checks and downloads by itself. */
+/** Shows a new version and the progress of its download. The host checks for updates and downloads them by itself. */
 export default function UpdatePanel() {
   const texts = useTexts(updatesTexts);
   const { t } = useI18n();

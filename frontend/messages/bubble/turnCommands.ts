@@ -121,8 +121,8 @@ async function replaceTurn(
     }));
   if (!isSure) return false;
   const origin = originOf(replaced);
-  // A message from somebody else does not gain the user's rights when he has it answered again. A mail campaign keeps
-  // its send mode.
+  // A message from somebody else does not gain the user's rights when he has it answered again. An outreach that the
+  // user has started keeps its own rights.
   const kind = rightsOf(origin).speaksForUser ? "user" : "others";
   return startTurn(conversationId, text, {
     replaceFrom: replaced.id,

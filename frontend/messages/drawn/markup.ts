@@ -1,5 +1,5 @@
-// These functions run again for each new piece of an answer, on text that anybody may have written. So each goes over
-// the text only once: nobody can write one that makes them slow.
+// These functions run again for each new piece of an answer, whose text may come from anybody. Each goes over the text
+// only once, so that no text can make them slow.
 
 /** Cuts out the HTML comments. One that is not closed reaches to the end of the text. */
 export function withoutComments(html: string): string {

@@ -56,7 +56,7 @@ async function withFile(
     const source = await resolveFileSource(conversationId, path, workspacePath);
     if (source.status !== "available") return showFailure(openFailed, fileMissing);
     await action(source);
-    // Otherwise the user might take this stored copy for the document itself, and go on working in it.
+    // Say that this is a stored copy: the user might take it for the document itself, and go on working in it.
     if (source.isFromSnapshot) {
       const notice = { type: "info", title: keptCopy, message: keptCopyDetail, duration: 8000 } as const;
       useToastStore.getState().addToast(notice);

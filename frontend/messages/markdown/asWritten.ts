@@ -15,8 +15,8 @@ interface MarkdownNode {
 
 /** A plugin of the parser. It removes the marks that `withMarks` and `endAddresses` have put into the text. */
 export function asWritten(this: { data(): object }) {
-  // Otherwise the "--" above a signature would make a heading of the line before it, and so would the "-" of a list
-  // that is still being written.
+  // Switches off headings that are marked by a line below them: the "--" above a signature would make a heading of the
+  // line before it, and so would the "-" of a list that is still being written.
   const { micromarkExtensions } = this.data() as { micromarkExtensions?: object[] };
   micromarkExtensions?.push({ disable: { null: ["setextUnderline"] } });
   return (tree: MarkdownNode, source: unknown) => restore(tree, String(source));

@@ -47,7 +47,8 @@ function isOneFence(block: string): boolean {
 }
 
 function hasDefinitions(text: string): boolean {
-  // A definition may also stand in a quote or a list, and its label may have an escaped bracket or several lines.
+  // The definition of a link or a footnote may also stand in a quote or a list, and its label may have an escaped
+  // bracket or several lines.
   return /^[ \t>*+\d.)-]*\[(?:\\.|[^\\[\]])+\]:/m.test(text);
 }
 

@@ -41,7 +41,7 @@ export function parseSearchResults(result: string): SearchResult[] {
   });
 }
 
-/** The part of a search's result that is written for readers. */
+/** The text of a search's result, without the JSON that the tool has put before it. */
 export function withoutSearchData(result: string): string {
   const end = result.startsWith(SEARCH_RESULTS_START) ? result.indexOf(SEARCH_RESULTS_END) : -1;
   return end === -1 ? result : result.slice(end + SEARCH_RESULTS_END.length).trimStart();

@@ -43,7 +43,8 @@ async function askForEnd(
     currentTool: undefined,
     currentPath: undefined,
   };
-  // A run that has an end keeps it: a stop or a wait may have stored it meanwhile, and knows better.
+  // A run that already has an end keeps it: a stop or a wait that has stored one meanwhile knows more than the
+  // transcript.
   const isOpenRow = (run: SubagentRun) => run.key === key && run.runId === runId && isAtWork(run);
   const { conversations, updateToolCallSubagentRuns } = useChatStore.getState();
   for (const message of conversations[conversationId]?.messages ?? []) {

@@ -44,7 +44,10 @@ export function chatEvents(event: StreamEvent): ChatEvent[] {
   }
 }
 
-/** Only the Responses API's signatures are JSON: a whole reasoning item. All others give an empty list. */
+/**
+ * The reasoning item in a signature. Only the Responses API puts one there, as JSON; all other signatures give an empty
+ * list.
+ */
 function reasoningItems(signature = ""): ResponsesReasoningItem[] {
   const item = jsonIn(signature);
   return isRecord(item) ? [item] : [];

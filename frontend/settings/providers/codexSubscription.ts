@@ -17,7 +17,10 @@ import { PROVIDER_CONFIGS } from "./providerCatalog.ts";
 /** The ChatGPT subscription. Its tokens never reach the page: the host signs in, and lists the models. */
 const providerId = "openai-codex";
 
-/** Emitted when something other than the view that shows the sign-in has ended it, so that the view updates. */
+/**
+ * Emitted when the user deletes all stored keys, which also ends the sign-in. The view that shows the sign-in then
+ * updates.
+ */
 export const signedOutElsewhere = new Signal();
 
 export async function isSignedIn(): Promise<boolean> {

@@ -107,8 +107,8 @@ export function createKeyActions(
         await clearProviderKeys(ids);
       } catch (error) {
         log.warn("clearAll backend failed", error);
-        // The keys stay in use, so they are written again: the host may otherwise still delete them with its next
-        // successful write.
+        // The keys could not be deleted, and stay in use. They are written again, because the host may otherwise still
+        // delete them with its next successful write.
         for (const { id, apiKey, isEnterprise } of get().providers)
           if (apiKey && !isEnterprise) keyWriter.write(id, apiKey);
         const { keysNotClearedTitle, keysNotClearedDetail } = getI18n().settings;

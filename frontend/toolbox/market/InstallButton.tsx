@@ -33,7 +33,10 @@ interface InstallButtonProps {
   /** Where to download the skill; undefined if it is part of the program. */
   url?: string;
   name: string;
-  /** The skill's ID in the catalogue, under which it is installed. Not installed again while it is up to date. */
+  /**
+   * The skill's ID in the catalogue, under which it is installed. A skill with an ID cannot be installed again while it
+   * is up to date.
+   */
   slug?: string;
   version?: string;
 }

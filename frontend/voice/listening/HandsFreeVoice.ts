@@ -16,7 +16,7 @@ export interface HandsFreeVoiceState extends VoiceSnapshot {
 
 /**
  * Listens to one microphone at a time and hands over each utterance. After each it hears nothing more until
- * `finishRecognizing` is called. Views read its store through selectors.
+ * `finishRecognizing` is called. Views should read its store through selectors, since it changes many times a second.
  */
 export class HandsFreeVoice {
   readonly store = createStore<HandsFreeVoiceState>(() => ({

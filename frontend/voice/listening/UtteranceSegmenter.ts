@@ -3,7 +3,7 @@ import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 import { FRAME_LENGTH } from "./SileroVoiceActivityDetector.ts";
 
 const FRAME_MS = 32;
-/** This and the lengths below are counted in frames of 32 ms. */
+/** How many frames are kept while nobody speaks. This and the lengths below are counted in frames of 32 ms. */
 const PRE_ROLL = 10;
 const START_RUN = 3;
 const START_PROBABILITY = 0.5;

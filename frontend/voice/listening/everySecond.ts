@@ -1,8 +1,8 @@
 const PERIOD_MS = 1000;
 
 /**
- * Calls `check` every second until the returned function is called. A check that comes late is left out: the page or
- * the computer has slept, and the events that `check` would miss are still waiting to be handled.
+ * Calls `check` every second until the returned function is called. `check` looks for signs that the microphone still
+ * works. After the page or the computer has slept, these still wait to be handled, so a late check is left out.
  */
 export function everySecond(check: () => void): () => void {
   let last = performance.now();

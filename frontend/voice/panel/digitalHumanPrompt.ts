@@ -1,6 +1,8 @@
 const DIGITAL_HUMAN_PROMPT_MARKER_PREFIX = "<!-- tavo-managed-digital-human-prompt:";
 
-/** A copy from before the text had a marker is recognised by these two pieces. */
+/**
+ * Earlier versions wrote these rules into the project without a marker. Such a copy is recognised by these two pieces.
+ */
 const OLDER_COPY = ["# 数字人 · 语音助手输出规则", "客户端会朗读 `[口播]…[/口播]` 内容"];
 
 /** The model's rules in the voice panel's project. A copy with the marker is replaced if it differs from this text. */

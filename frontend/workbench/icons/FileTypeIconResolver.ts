@@ -18,7 +18,6 @@ import {
 } from "lucide-react";
 import { baseName } from "../../../shared/fileNames.ts";
 
-/** The kind of a file. */
 export type FileTone =
   | "document"
   | "code"

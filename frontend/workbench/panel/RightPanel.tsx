@@ -30,7 +30,8 @@ export default function RightPanel() {
   const extra = useExtraTabStore(({ content, isActive }) => (isActive ? content : null));
   const activeTab = extra ? undefined : workbenchTabs.find(({ id }) => id === activeWorkbenchTabId);
   useEffect(() => {
-    // A web page is drawn outside of `<body>`, where the panel cannot round its corners. This variable does.
+    // A web page is drawn outside of `<body>`, where the panel cannot round its corners. A CSS variable of the whole
+    // document does it.
     const { style } = document.documentElement;
     style.setProperty("--tavo-view-corners", "0 0 11px 11px");
     return () => void style.removeProperty("--tavo-view-corners");

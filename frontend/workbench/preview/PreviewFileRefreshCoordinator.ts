@@ -13,7 +13,10 @@ export class PreviewFileRefreshCoordinator {
   readonly #filePath: string;
   readonly #probe: () => Promise<FileVersion | undefined>;
   readonly #onStableChange: (version: FileVersion | undefined) => void;
-  /** Counts the events. Each of them begins to wait for the file anew, and the earlier waits end. */
+  /**
+   * Rises with each event about the file. The event starts a new wait for the file to hold still, and all earlier waits
+   * end.
+   */
   #generation = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
 

@@ -37,7 +37,8 @@ async function saveWork(path: string): Promise<void> {
   try {
     const { draft } = work ?? {};
     if (draft instanceof Uint8Array) {
-      // A workbook with changes from the program's last run that has not been opened since.
+      // A workbook with changes from the program's last run. It has not been opened since, so no editor could save it:
+      // `draft` is the whole file with the changes.
       const base = work?.base ?? { size: 0, mtime: "" };
       const version = await saveEditedFile(path, base, draft);
       if (version) dropUnsavedWork(path);

@@ -22,7 +22,10 @@ export async function noteContent(
   contents.set(keyOf(path, version), await hashOf(content));
 }
 
-/** Whether the file still holds the same: programs that sync a folder give files another time without changing them. */
+/**
+ * Whether the file still has the same content. Programs that sync a folder may give a file a new date without changing
+ * it.
+ */
 export async function holdsSame(path: string, before: FileVersion, now: FileVersion): Promise<boolean> {
   if (isSameVersion(before, now)) return true;
   const known = contents.get(keyOf(path, before));

@@ -24,7 +24,7 @@ export interface LoadedText {
 /** What the panel knows of a file before it is drawn. */
 export type Preview =
   | { state: "failed"; reason: string; isUnreachable: boolean }
-  /** The file is too large to be drawn before the user asks for it, or the window has hung over it once. */
+  /** The user has to ask for this file: it is large, or the window once froze or crashed while opening it. */
   | { state: "heldBack"; version: FileVersion }
   | { state: "shown"; type: RendererType; version: FileVersion; text?: LoadedText };
 

@@ -7,7 +7,7 @@ const KEY = "tavoagent.workbench.opening";
 /** The path of the file that the viewers inside this context show. */
 export const OpenedFile = createContext<string | undefined>(undefined);
 
-/** Files that an earlier page never got to show, because it hung or crashed over them. */
+/** Files that an earlier page never got to show, because it froze or crashed while opening them. */
 const unfinished = new Set<string>(JSON.parse(localStorage.getItem(KEY) ?? "[]"));
 const opening = new Map<string, object>();
 
@@ -15,8 +15,8 @@ let isLeaving = false;
 
 const store = () => localStorage.setItem(KEY, JSON.stringify([...unfinished, ...opening.keys()]));
 
-// A page that closes normally clears its marks, so that only one that hangs leaves some behind. `onFlush` is needed as
-// well: when the program quits, "pagehide" comes too late.
+// A page that closes normally clears its marks, so that only one that freezes or crashes leaves some behind. `onFlush`
+// is needed as well: when the program quits, "pagehide" comes too late.
 const leave = () => {
   isLeaving = true;
   opening.clear();
@@ -25,12 +25,15 @@ const leave = () => {
 onFlush(leave);
 window.addEventListener("pagehide", leave);
 
-/** Whether the window has hung over this file. Opening it unasked would hang every start of the program. */
+/**
+ * Whether the window once froze or crashed while opening this file. If it were opened unasked, that could happen at
+ * every start of the program.
+ */
 export function wasLeftUnfinished(path: string): boolean {
   return unfinished.has(normalizedFsPath(path));
 }
 
-/** Called when the user wants to see a file although the window has hung over it. */
+/** Called when the user wants to see a file although the window once froze or crashed while opening it. */
 export function allowOpening(path: string): void {
   if (unfinished.delete(normalizedFsPath(path))) store();
 }

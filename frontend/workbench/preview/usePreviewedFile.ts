@@ -26,7 +26,7 @@ export interface PreviewedFile {
    * large file.
    */
   isOutdated: boolean;
-  /** Loads the file even if it is large, or if the window has hung over it before. */
+  /** Loads the file even if it is large, or if the window once froze or crashed while opening it. */
   showAnyway: () => void;
   /** Call this after the user's own save, so that the new version does not count as a change from outside. */
   noteSaved: (version: FileVersion, content?: string) => void;

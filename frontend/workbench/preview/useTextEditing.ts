@@ -21,7 +21,10 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
   // A text with unsaved changes opens in the editor, as the user has left it.
   const [isEditing, setEditing] = useState(() => unsavedWorkOf(filePath) !== undefined);
   const [isSaving, setSaving] = useState(false);
-  /** True while a save runs. `isSaving` changes only with the next drawing, and the user may press the key before. */
+  /**
+   * True while a save runs. `isSaving` changes only when the view is drawn again, and the user may press Ctrl+S once
+   * more before that.
+   */
   const saving = useRef(false);
   const takesFocus = useRef(false);
 

@@ -107,7 +107,7 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
     renderFootnotes: true,
     renderChanges: true,
     renderComments: true,
-    // Otherwise HTML that is embedded in the document would be loaded into a frame.
+    // Leaves out HTML that is embedded in the document: the renderer would load it into a frame without a sandbox.
     renderAltChunks: false,
   };
   const plain = await withPlainFields(bytes).catch(() => bytes);

@@ -17,8 +17,8 @@ const LONGEST_ADDRESS = 2000;
 let isAsking = false;
 
 /**
- * Shows the user an address before it opens in his browser. The page can make any click one on a link, and the address
- * can carry data out.
+ * Shows the user an address before it opens in his browser. The page can turn any click into one on a link, and the
+ * address can carry data out.
  */
 async function askAndOpen(address: unknown): Promise<void> {
   if (isAsking || typeof address !== "string" || address.length > LONGEST_ADDRESS || !URL.canParse(address))

@@ -13,8 +13,8 @@ export function ImageGenerationModelCard() {
   const { selection } = imageGenerationModelPolicy.choose(chosen, providers) ?? {};
   const { providerId, modelId } = selection ?? {};
 
-  // Runs use the stored choice. So when this card shows another model, because the chosen one cannot be used, that one
-  // is stored.
+  // Runs use the stored choice. So when the chosen model cannot be used, and this card shows another one, the shown
+  // model is stored.
   useEffect(() => {
     if (providerId === undefined || modelId === undefined) return;
     if (providerId !== chosen?.providerId || modelId !== chosen.modelId)

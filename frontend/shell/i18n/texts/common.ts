@@ -3,7 +3,7 @@ import type { Translated } from "../Translated.ts";
 export const commonZhCN = {
   confirm: "确定",
   cancel: "取消",
-  /** Also stands, in brackets, as the result of a tool call that was stopped. */
+  /** Also used, in brackets, as the result of a tool call that was stopped. */
   canceled: "已取消",
   close: "关闭",
   save: "保存",

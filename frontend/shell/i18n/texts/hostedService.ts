@@ -1,6 +1,6 @@
 import { defineTexts } from "../language.ts";
 
-/** The hosted models' card and the checkout. */
+/** The texts of the hosted models' card and of the checkout. */
 export const hostedServiceTexts = defineTexts(
   {
     title: "Tavo 模型服务",

@@ -138,7 +138,7 @@ export const marlunTexts = defineTexts(
       ],
       heartbeatIdle: "正在处理中，请耐心等待。",
       taskCompleted: "任务已完成，请查看详情。",
-      // Also said when the answer is that something could not be done, so they must not claim that it worked.
+      // Also spoken when the answer is that something could not be done, so none of these may claim success.
       completedNotices: ["结果就在屏幕上，请看。", "您可以看一下屏幕上的结果。", "结果出来了，请您过目。"],
       taskFailed: "抱歉，我现在帮不上忙。请稍后再试，或者询问工作人员。",
       expertDelegating: "{from}正在转交{to}专家协助分析",

@@ -13,7 +13,10 @@ const OPERATORS: Record<string, ValidationOperator> = {
   greaterThan: "gt",
   greaterThanOrEqual: "gte",
 };
-/** Parts of the formulas that check phone numbers and mail addresses. Users copy these formulas from each other. */
+/**
+ * Parts by which the usual formulas for checking phone numbers and mail addresses are recognised. The grid has a check
+ * of its own for each of the two.
+ */
 const PHONE = [/LEN\([^)]+\)=11/, /ISNUMBER/, /--LEFT\([^)]+\)>=1/];
 const EMAIL = [/FIND\("@/, /FIND\("\./, /LEN\([^)]+\)>=5/];
 

@@ -108,9 +108,9 @@ export class ExcelWorkbookAdapter {
   }
 
   /**
-   * The content as the saved file has it, with which the next save compares. If only the number format of a cell has
-   * changed, the file still has the old one: the new one is written when the cell gets another content. Formulas whose
-   * results were left out have none here either, so that the next save adds them.
+   * The content as the saved file has it, with which the next save compares. Where only a number format has changed,
+   * the file still has the old one: the new one is written when the cell gets another content. A formula whose result
+   * was not written has none here either, so that the next save adds it.
    */
   #written(current: Snapshot, edits: ReadonlyMap<string, readonly CellEdit[]>): Snapshot {
     const sheets = Object.entries(current.sheets).map(([id, sheet]) => {

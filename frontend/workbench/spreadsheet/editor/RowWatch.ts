@@ -7,7 +7,7 @@ import type { Editor } from "./univer.ts";
  */
 const WRITES_CELLS = /^sheet\.mutation\.(set-range-values|(set|remove)\.numfmt)$/;
 
-/** The parameters of these mutations. They name the cells one by one, or as ranges. */
+/** The parameters of the mutations in `WRITES_CELLS`. They name the cells one by one, or as ranges. */
 interface WrittenCells {
   subUnitId: string;
   cellValue?: object;

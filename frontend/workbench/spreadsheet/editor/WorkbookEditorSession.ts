@@ -233,7 +233,7 @@ export class WorkbookEditorSession {
           const v = resultIn(sheet, row, column);
           cells[row] ??= cellsOf(sheet, all, row);
           cells[row][column] = { ...cells[row][column], v };
-          // The row has to be part of the next changes, too: the formula may fill other cells by then.
+          // The next `takeChanges` has to return this row, too, since the formula may fill other cells by then.
           this.#rows?.note(id, row);
         }
       }

@@ -23,7 +23,7 @@ export interface WorkbookOutline extends Pick<Workbook, "names" | "date1904"> {
 /** The workbook as the editor holds it at one moment. */
 export interface EditedWorkbook {
   content: Snapshot;
-  /** Whether all of its formulas are computed. */
+  /** Whether all formulas of the workbook are computed. */
   isComputed: boolean;
   /** The cells that each array formula fills, by the ids of the sheets. */
   arrays: Record<string, Area[]>;

@@ -15,9 +15,9 @@ const MOST_ROWS = 20_000;
 const needsRoom = ({ tb, fs = 0 }: IStyleData = {}) => tb === WRAP || fs > ORDINARY_SIZE;
 
 /**
- * Has the editor find the heights of rows for which the file gives none, as many programs leave that to the next one.
- * The editor measures only the rows that it is told, and only on a sheet that has been shown. Gives the function that
- * ends this.
+ * Has the editor find the heights of rows for which the file gives none: many programs leave that to whichever opens
+ * the file next. The editor measures only the rows that it is told, and only on a sheet that has been shown. Gives the
+ * function that ends this.
  */
 export function fitRows(api: Editor["api"], snapshot: Snapshot): () => void {
   const fitted = new Set<string>();

@@ -10,8 +10,8 @@ import { regionalWritingOf } from "./regionalWriting.ts";
 import { NUMBER } from "./toEditorSnapshot.ts";
 
 /**
- * Whether a function needs more than one argument. The list of all functions tells this, not the newest editor: that
- * one may be closed while an earlier editor goes on using this.
+ * Whether a function needs more than one argument. Asks the library's list of all functions, not an editor: all open
+ * editors use this, and the one that was asked may be closed before the others.
  */
 const needsSeveral = (functionName: string) =>
   ALL_IMPLEMENTED_FUNCTIONS.some(([Kind, name]) => name === functionName && new Kind(name).minParams > 1);
@@ -26,8 +26,8 @@ export function followRegion(services: Injector, locale: string): void {
   const { decimal, formulaFromEnglish } = writing;
   const withDecimal = (value: ICellData["v"]) => String(value).replace(".", decimal);
   /**
-   * A cell with the text that the user gets when he edits it. By itself the editor writes plain numbers and percentages
-   * as in English there.
+   * A cell as the user sees it when he edits it. By itself the editor would then write formulas, plain numbers and
+   * percentages as in English.
    */
   const toEdited = (cell: ICellData): ICellData => {
     const isBare = cell.t === NUMBER && (typeof cell.v === "number" || String(cell.v).endsWith("%"));
@@ -37,7 +37,7 @@ export function followRegion(services: Injector, locale: string): void {
       ...(isBare && { v: withDecimal(cell.v) }),
     };
   };
-  // The editor's own modules read this global variable, as `editorCorrections` has them do.
+  // `editorCorrections` makes the editor's own modules read this global variable.
   Object.assign(globalThis, { regionalWriting: { ...writing, locale, toEdited } });
 
   services.get(SheetsNumfmtCellContentController).setNumfmtLocal("en");

@@ -44,7 +44,7 @@ export default function CodeViewerPreview({
   const view = useRef<EditorView>(undefined);
   const latest = useRef({ value, editing });
   latest.current = { value, editing };
-  /** `value` as the editor holds texts. As long as the editor's text equals it, there is nothing to save. */
+  /** `value` in the editor's own form. As long as the editor's text equals it, there is nothing to save. */
   const given = useRef<Text>(undefined);
   // A text with unsaved changes keeps its own line breaks, whatever the file has by now.
   const draft = editing?.draft;

@@ -7,7 +7,7 @@ declare global {
     __TAVOAGENT_CONFIG__?: Partial<RuntimeConfiguration>;
     __TAVO_BOOT_STARTED_AT__?: number;
     /**
-     * Opens the sign-in dialog. `__tavoOpenCustomerService` opens the dialog with the user's advisor, and exists only
+     * Opens the sign-in dialog. `__tavoOpenCustomerService` shows how to reach the user's advisor, and exists only
      * where this installation has an account service.
      */
     __tavoOpenLogin?: () => void;

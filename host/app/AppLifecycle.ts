@@ -15,7 +15,10 @@ export class AppLifecycle {
   #quitting = false;
   readonly #steps: readonly Step[];
 
-  /** The steps run one after another. The program may have to quit while it is still starting. */
+  /**
+   * The steps run one after another. Each must also work before the program has started completely, since it may have
+   * to quit then.
+   */
   constructor(steps: readonly Step[]) {
     this.#steps = steps;
   }

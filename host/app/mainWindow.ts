@@ -13,7 +13,10 @@ import { mainT } from "../system/mainT.ts";
 import type { StorageCopyFile } from "../window/StorageCopyFile.ts";
 import type { StartOptions } from "./startOptions.ts";
 
-/** Names the browser that is used in place of the first one, for example because a company's policy blocks that. */
+/**
+ * The file that names the browser used in place of the first one, which may for example be blocked by a company's
+ * policy.
+ */
 const LAST_BROWSER = "window-browser";
 
 /** How long quitting waits for the page to save. Only a page that hangs takes this long. */
@@ -108,13 +111,13 @@ export function createMainWindow({
   return window;
 }
 
-/** Each browser gets its own profile. One that had to replace the first one last time now comes first. */
+/** Each browser gets its own profile. If another browser had to replace the first one last time, it now comes first. */
 function installedBrowsers(dataDirectory: string): { program: string; profile: string }[] {
   let last: string | undefined;
   try {
     last = readFileSync(join(dataDirectory, LAST_BROWSER), "utf8");
   } catch {
-    // There is no such file as long as the first browser has always worked.
+    // The file is missing as long as the first browser has always worked.
   }
   const browsers = findBrowsers().map((program, index) => ({
     program,

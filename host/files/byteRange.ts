@@ -4,7 +4,9 @@ export interface ByteRange {
   end: number;
 }
 
-/** The range of bytes that a "Range" header asks for; undefined for several, or if the file does not have it. */
+/**
+ * The range of bytes that a "Range" header asks for; undefined if it asks for several, or if the file does not have it.
+ */
 export function parseByteRange(header: string, size: number): ByteRange | undefined {
   const [, first = "", last = ""] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];
   if (first === "" && last === "") return undefined;

@@ -131,7 +131,7 @@ async function confidedExpression({ workspacePath, materials }: Workplace): Prom
   return new RegExp(`^(?!(${own.join("|")})(/|$)|(${sent.join("|")})/)`, ignoresCase ? "i" : "");
 }
 
-/** Returns a function that makes the expression for all files that this run's searches must not read. */
+/** Returns a function that makes the regular expression for all files that this run's searches must not read. */
 export function closedFilesFor({
   rights,
   ...workplace
@@ -210,7 +210,8 @@ function createPathFinder(): (path: string) => Promise<string> {
     try {
       return { path: await findRealPath(file), exists: true };
     } catch (error) {
-      // It exists, but we may not look at it. A folder that we may not list can still hold files that we may open.
+      // The file exists, but we may not look at it. A folder that we may not list can still hold files that we may
+      // open.
       if (!isMissing(error)) return { path: file, exists: true };
       const link = await readlink(file).catch(() => undefined);
       return link === undefined ? { path: file, exists: false } : find(resolve(folder.path, link));

@@ -26,7 +26,10 @@ import {
 const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
 const CAMPAIGN_ACTIONS = ["pause", "resume", "cancel"] as const;
 
-/** Sends from the user's default mailbox. For a `duplicate`, `notice` is the error that says when the mail has left. */
+/**
+ * Sends a mail from the user's default mailbox. If it has already left earlier, `duplicate` is set, and `notice` is an
+ * error that says when.
+ */
 export type SendMail = (order: {
   mail: MailSendInput;
   draft: MailedDraft;

@@ -12,7 +12,10 @@ import { type ComposedMail, sourceOf } from "./smtp/composeMail.ts";
 /** The servers that always put a copy of a mail sent over SMTP into the sent folder, even if it takes them a while. */
 const KEEPS_COPIES = /(^|\.)(gmail|googlemail|office365|outlook)\.(com|cn)$/i;
 
-/** Other servers make a copy only if the user has set them to. They get this long before the program makes one. */
+/**
+ * Servers that don't match `KEEPS_COPIES` copy a sent mail only if the user has set them to. They get this long before
+ * the program makes the copy itself.
+ */
 const SERVERS_TURN_MS = 10_000;
 
 /** A copy that an earlier session could not make is given up after this time. */

@@ -23,7 +23,7 @@ export type FindProxies = (address: URL, isLost?: boolean) => Promise<string[]>;
 /** Finds the proxy that the user's browser would take. Requests to this computer never take one. */
 export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindProxies {
   let settings: ProxySettings = settingsFromVariables() ?? { exceptions: [] };
-  // Now, not with the first request to an outside host: if the model runs on this computer, the agent's first command
+  // Don't wait for the first request to an outside host: if the model runs on this computer, the agent's first command
   // may come before that.
   nameProxyToCommands(settings);
   let script: ProxyScript | undefined;
@@ -48,8 +48,8 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
 
   return async (address, isLost = false) => {
     const { hostname, protocol } = address;
-    // Also for requests to this computer: if the model runs here, there may be no other request before the agent's next
-    // command, which needs the present proxy.
+    // Refresh the settings also for requests to this computer: if the model runs here, there may be no other request
+    // before the agent's next command, which needs the present proxy.
     if (performance.now() - readAt > freshMs) reading ??= refresh();
     if (isLoopback(hostname)) return [""];
     await reading;

@@ -102,7 +102,8 @@ export class SecretStore {
       try {
         this.#persist();
       } catch {
-        // The old file can still be read. The next change writes it in the new form.
+        // If the file can't be written now, the old one can still be read, and the next change writes it in the new
+        // form.
       }
     }
   }

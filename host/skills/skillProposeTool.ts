@@ -46,7 +46,8 @@ export async function createSkillProposeTool(
         ["name", "content", "reason"],
       ),
       isForParentOnly: true,
-      // No name, so that any later proposal makes up for a failed one: if a name is taken, the model tries another.
+      // The proposal's name is left out here, so that any later proposal makes up for a failed one: if a name is taken,
+      // the model tries another.
       reach: () => ({ keeps: "" }),
       async execute({ name, content: written, reason }) {
         const content = skillManifestService.patchName(checkedSkillContent(written), checkedSkillName(name));

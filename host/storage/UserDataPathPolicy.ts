@@ -49,7 +49,7 @@ export class UserDataPathPolicy {
         mkdirSync(folder, { recursive: true });
         chmodSync(folder, 0o700);
       } catch {
-        // The first write to the folder will say what is wrong.
+        // If the folder can't be created or protected, the first write to it will say what is wrong.
       }
     }
   }

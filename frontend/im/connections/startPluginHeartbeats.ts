@@ -57,8 +57,8 @@ function networkPlatformOf({ manifest: { platform, heartbeat } }: LoadedPlugin):
 }
 
 /**
- * Sets the status of the platform's channels when they are switched on or off. A status that a sent answer has reported
- * since then stays.
+ * Updates the status of the platform's channels that were switched on or off. All others keep theirs, which may come
+ * from an answer that was sent.
  */
 function showSwitch(platform: string, heartbeat: PluginHeartbeat | undefined): void {
   const { getChannelsByPlatform, setChannelStatus } = useIMChannelStore.getState();

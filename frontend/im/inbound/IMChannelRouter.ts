@@ -97,8 +97,8 @@ export class IMChannelRouter {
    */
   async answerAsUser(session: IMSession): Promise<void> {
     const { key, conversationId, userId, userName, chatId, platform } = session;
-    // A session key contains the channel only if the platform's own messages name it. This message has to do the same,
-    // or the user's next one would begin another conversation.
+    // The platform's own messages name the channel only if the session key contains it. This message has to do the
+    // same: otherwise it would get another key, and the user's next message would begin another conversation.
     const channelId = key.startsWith(`${platform}:${session.channelId}:`) ? session.channelId : undefined;
     await useChatStore.getState().loadConversation(conversationId);
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
@@ -195,7 +195,8 @@ export class IMChannelRouter {
     const resolution = sessionMapper.resolve(message, { ...channel, workspacePaths }, channel.capability);
     const { session, isNew, isReset, isRecovered, hasRecoverableSession } = resolution;
     const named = isNew && message.senderId ? nameSender(session, channel) : undefined;
-    // Only after the sender's name is known, because the notice asks the user which of these names is his.
+    // Wait for the sender's name: the notice lists the names of people who have written, and asks which of them is the
+    // user.
     if (message.isDirect) void named?.then(askWhoIsUser);
     if (isReset) return sendNotice(handle, texts.sessionResetConfirm);
     if (isRecovered) {
@@ -205,8 +206,8 @@ export class IMChannelRouter {
     // `sendFinal`, not `sendNotice`, which would first send a "received" message: the run below sends one itself.
     if (hasRecoverableSession) void sendFinal(handle, { content: texts.sessionExpiredHint });
 
-    // The run does not wait for the reaction or the "received" message. The answer does wait for the latter, so that it
-    // can't arrive before it.
+    // The run does not wait for the reaction or the "received" message. But the answer waits until the "received"
+    // message was sent, so that it can't arrive first.
     const isMarked = getAdapter(message.platform)?.config.supportsMessageUpdate;
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
@@ -232,8 +233,8 @@ export class IMChannelRouter {
         origin,
         onRunStarted() {
           forgetSent(session.key, origin.sentMeanwhile);
-          // Not before the run has started: until then another run in this conversation, perhaps the user's own, may
-          // keep this one waiting, and `stop` would end that one.
+          // Don't stop before the run has started: until then another run in this conversation, perhaps the user's own,
+          // may keep this one waiting, and `stop` would end that one.
           if (signal.aborted) stop();
           else signal.addEventListener("abort", stop);
         },

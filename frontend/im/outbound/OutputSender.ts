@@ -12,7 +12,7 @@ import { tokenManager, withToken } from "./TokenManager.ts";
 
 type ExtractMode = "last_message" | "full_reply" | "custom_template";
 
-/** Where a message goes that is no answer to somebody in a chat, and which part of a conversation it contains. */
+/** Where to send a message that is not a reply in a chat, and which part of the conversation it contains. */
 export interface OutputConfig {
   target: "webhook" | "im_channel";
   platform?: string;

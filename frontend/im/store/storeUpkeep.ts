@@ -8,10 +8,7 @@ export async function synchronizeChannelWorkspaces(): Promise<void> {
   for (const channel of Object.values(useIMChannelStore.getState().channels)) await pinWorkspace(channel);
 }
 
-/**
- * Creates the folder of the channel's platform, makes it the channel's only folder if it is not yet, and returns its
- * path.
- */
+/** Creates the folder of the channel's platform, and makes it the channel's only folder. Returns its path. */
 export async function pinWorkspace({ id, platform, workspacePaths }: IMChannel): Promise<string> {
   const folder = await channelProvisioningService.ensureWorkspace(platform);
   const isPinned = workspacePaths.length === 1 && workspacePaths[0] === folder;

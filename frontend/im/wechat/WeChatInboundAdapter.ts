@@ -128,8 +128,7 @@ export class WeChatInboundAdapter {
   async #waitAfter(error: unknown): Promise<void> {
     const wait = this.#policy.failed(error);
     const { failures } = this.#policy;
-    // A single failed poll does not yet mean that the platform is unreachable. That happens, for instance, while the
-    // page closes.
+    // A single failed poll does not yet mean that the platform is unreachable: a poll also fails when the page closes.
     this.#reportReached(failures < 2);
     if (failures > 0) {
       const level = failures % 10 === 1 ? "warn" : "debug";

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import { toBase64 } from "../../shell/base64.ts";
 
-/** What the platform answers if a bot's login has expired (the first), or a user's context token (the second). */
+/** The platform's error codes for a bot's expired login, and for a user's expired context token. */
 export const SESSION_EXPIRED = -14;
 export const CONTEXT_TOKEN_STALE = -2;
 

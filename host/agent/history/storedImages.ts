@@ -2,7 +2,7 @@ import type { ContentBlock } from "../../../shared/conversation.ts";
 import type { ConversationOutputResolver } from "../../conversations/outputs/ConversationOutputResolver.ts";
 import type { BackendChatMessage } from "../contract/BackendChatRequest.ts";
 
-/** Adds the bytes of images that a message only names by their paths. Images that can't be read stay without. */
+/** Adds the bytes of images that a message only names by their paths. An image that can't be read stays as it is. */
 export type ReadStoredImages = (message: BackendChatMessage) => Promise<BackendChatMessage>;
 
 export function storedImagesOf(

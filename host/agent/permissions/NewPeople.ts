@@ -45,7 +45,8 @@ export class NewPeople {
   /** To be called when the user has been shown these addresses and has agreed. */
   allow(addresses: readonly string[]): void {
     for (const one of addresses) this.#sources.allowedPeople.add(one);
-    // This entry stands for the people that a scheduled task will find. It must be asked again for each task.
+    // `WHOM_IT_FINDS` stands for the people that a scheduled task will find. This permission is not kept, because the
+    // user must be asked again for each task.
     this.#sources.allowedPeople.delete(WHOM_IT_FINDS);
   }
 
@@ -69,9 +70,9 @@ export class NewPeople {
   }
 
   /**
-   * Whether this chat has an outreach, which writes only to people who have never had a mail. The user may have stopped
-   * it and continue it himself. In such a chat, people only count as known if they had a mail from this chat, not from
-   * anywhere.
+   * Whether an outreach campaign has run in this chat. The user may have stopped it and gone on by himself. Campaigns
+   * write only to people who have never had a mail. So in such a chat, people only count as known if they had a mail
+   * from this chat.
    */
   async isOutreach(): Promise<boolean> {
     const messages = await this.#sources.readMessages();

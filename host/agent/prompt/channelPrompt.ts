@@ -25,8 +25,8 @@ export function speakerNote(
 }
 
 /**
- * The messages that were sent to this chat meanwhile. They are quoted line by line, because a stranger may have had
- * them sent, and his words must not look like those of the program or the user.
+ * Tells the model what other conversations and tasks have sent to this chat. These messages are quoted line by line,
+ * because a stranger may have had them sent, and his words must not look like those of the program or the user.
  */
 function sentNote(origin: RunOrigin = { kind: "user" }): string {
   const { sentMeanwhile = [] } = origin;

@@ -49,7 +49,7 @@ export const SLASH_SKILL_RULE =
 export const OPENING_TURN_NAMING_RULE =
   "## 会话命名\n\n这是本会话的第一轮，会话还没有标题。在正式回答之前，调用一次 `conversation_title_set`，用几个字概括用户要完成的事；之后不再调用，也不要在回复中提到命名。";
 
-/** This product shows the first HTML block of an answer as a page, and nothing else of the answer. */
+/** The war room screen shows the first HTML block of an answer as a page, and nothing else of the answer. */
 export const WARROOM_PORTRAIT_RESULT_RULE = `## 作战大屏结果
 
 - 最终结果只写成一个 \`\`\`html 代码块，内容是一份完整、可独立显示的网页；代码块之外的文字不会显示。

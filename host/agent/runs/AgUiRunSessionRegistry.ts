@@ -49,8 +49,8 @@ export class AgUiRunSessionRegistry {
   }
 
   /**
-   * To be called when the page is gone. It stops the runs that wait for the user's answer. They have no open response,
-   * whose end would stop them like other runs.
+   * To be called when the page is gone. Other runs stop when their response breaks off. A run that waits for the user's
+   * answer has no open response, so it is stopped here.
    */
   stopUnattended(): void {
     for (const run of this.#runs.values()) {

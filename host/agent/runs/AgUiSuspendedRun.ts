@@ -123,7 +123,7 @@ export class AgUiSuspendedRun {
     resolve,
   }: ConfirmRequest): void {
     if (!this.#sink) {
-      // There is no response any more, because an earlier question was not answered. So nobody would see this one.
+      // There is no response any more, because an earlier question was not answered. So nobody would see this question.
       resolve();
       return;
     }

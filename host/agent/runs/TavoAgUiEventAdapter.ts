@@ -51,7 +51,8 @@ export class TavoAgUiEventAdapter {
       case "tool_end":
         return this.#endToolCall(event);
       case "confirm_request":
-        // No event for this: the run ends its response with `finishWithInterrupt` instead.
+        // A question to the user has no event of its own: it ends the response, with the events from
+        // `finishWithInterrupt`.
         return [];
       case "done":
         return timed(...this.#closeSegments(), this.#runFinished({ type: "success" }));

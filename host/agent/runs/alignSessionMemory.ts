@@ -30,9 +30,8 @@ function forgetRemovedTurns(
 ): void {
   const turns = session.turns();
   const ids = new Set(stored.map(({ id }) => id));
-  // The page stores a new message before it asks for the answer. If it replaces another message, that one is still
-  // stored at this time. If the expected message is missing, the conversation is not stored at all, and nothing tells
-  // which messages still exist.
+  // If the conversation is stored, this message is in it: the page stores a new message before it asks for the answer,
+  // and a message that is being replaced is still there. If it is missing, nothing tells which messages still exist.
   const [storedId = userMessageId] = replacedMessageIds;
   const hasJournal = ids.has(storedId);
   // Also forget the turn of `userMessageId`: if that message is being answered again, the session still has its earlier

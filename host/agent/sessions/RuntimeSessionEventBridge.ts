@@ -101,8 +101,8 @@ export class RuntimeSessionEventBridge {
     const isCurrent = isDeepStrictEqual(items, todoRuntimeProjection.latestFromMessages(before));
     if (!isCurrent) {
       this.#earlierTodos = await this.#options.todos.get(this.#identity.conversationId);
-      // Clear the list first. Otherwise a list would be refused if it opens items again that are completed in the
-      // stored one.
+      // Clear the stored list first: a new list would be refused if it reopened items that are completed in the stored
+      // one.
       this.#mirrorTodos([]);
     }
     if (items) this.#mirrorTodos(items);
@@ -141,8 +141,8 @@ export class RuntimeSessionEventBridge {
   }
 
   /**
-   * How the answer before the user's new message has failed. The run continues, so the record of its end will not
-   * mention this.
+   * How the last answer before the user's new message has failed, if it did. The run continues after this message, so
+   * the record of the run's end will not mention the failure.
    */
   #takeFailure(): RunTerminationRecord | undefined {
     if (this.#latestAnswer?.stopReason !== "error") return undefined;

@@ -92,7 +92,7 @@ export class Delegation {
   ): Promise<AgentSession> {
     const { settings, models, resources, createTools, formerFiles } = this.#options;
     const { rights, workspacePath } = context;
-    // Check this again, because the run may have begun long ago.
+    // Check the workspace again: its drive may have gone since the run began.
     await checkReachable(workspacePath);
     // A subagent's tools don't report to the client themselves, because the parent's event stream may have ended long
     // ago. Their calls are in its transcript.

@@ -42,7 +42,7 @@ export class SubagentRunTracker {
     this.#emit = emit;
   }
 
-  /** What a tool call's events say in addition if the call starts subagents. */
+  /** What is added to the events of a tool call if it starts subagents. */
   delegationOf(event: ToolEvent): { kind?: "delegate"; agentName?: string } {
     const agentName = firstSubagentName(rowsAtLaunch(event));
     return agentName ? { kind: "delegate", agentName } : {};

@@ -25,7 +25,8 @@ export async function syncRemoteAgents(
   agentsFolder: string,
   agents: readonly object[],
 ): Promise<SubagentDefinition[]> {
-  // Usually there are no such folders, and checking that is faster than trying to remove them.
+  // The general assistant is no expert, so its definition must not be there. It usually isn't, and checking that is
+  // faster than trying to remove it.
   const unwanted = DEFAULT_ASSISTANT_NAMES.map((name) => join(agentsFolder, name)).filter(existsSync);
   await Promise.all(unwanted.map((folder) => rm(folder, { recursive: true, force: true })));
   const texts = await definitionTexts(agents);

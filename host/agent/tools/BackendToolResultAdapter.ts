@@ -13,7 +13,7 @@ export interface AdaptedToolResult {
   displayText: string;
 }
 
-/** Both limits are in characters. */
+/** How many characters of a result the chat shows, and how many the model gets. */
 export const DISPLAY_LIMIT = 8_000;
 export const MODEL_LIMIT = 50_000;
 

@@ -28,6 +28,7 @@ export function toolsAllowed({
   request,
 }: Pick<BackendToolContext, "rights" | "request">): readonly string[] | undefined {
   if (rights.hearsMemory) return undefined;
-  // `present` hands over files. A visitor can see them on the screen, but chat messages contain no files.
+  // `present` hands over files. A visitor sees them on the digital human's screen, but chat messages can't contain
+  // files.
   return request.chatPlatform ? TOOLS_FOR_STRANGERS : [...TOOLS_FOR_STRANGERS, "present"];
 }

@@ -2,7 +2,7 @@ import type { AnsweredDialog } from "../../../desktop/views/View.ts";
 import type { DownloadResult } from "../sites/BrowserDownloadManager.ts";
 import type { RawAction } from "./browserActions.ts";
 
-/** A dialog of the page, such as `confirm`, that was answered automatically, as the model is told of it. */
+/** What the model is told of a dialog of the page, such as `confirm`, that was answered automatically. */
 export interface ToldDialog {
   kind: AnsweredDialog["kind"];
   message?: string;

@@ -29,7 +29,10 @@ export interface BrowserAutomationContext {
 
 const NO_TOOLS = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
 
-/** Gives the agent its browser tool. The code is loaded with the first run, or once the first screen is at rest. */
+/**
+ * Gives the agent its browser tool. The code is loaded with the first run, or once the window's first screen is
+ * complete.
+ */
 export function createBrowserAutomation(
   context: BrowserAutomationContext,
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>,
@@ -73,7 +76,8 @@ export function createBrowserAutomation(
         await firstScreenAtRest(window, stopping.signal);
         if ((await findProgram()).executable) await Promise.all([load(), (await views()).start()]);
       } catch {
-        // Either the program is ending, or the first run will fail in the same way and say why.
+        // This early start may fail silently: either the program is ending, or the first run will fail in the same way
+        // and say why.
       }
     },
 

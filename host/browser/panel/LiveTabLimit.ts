@@ -88,15 +88,13 @@ export class LiveTabLimit {
     return this.#unusedTabs().filter(({ state }) => state.lastAccessTime <= lastIdle);
   }
 
-  /**
-   * Unloads idle pages above the limit. Those in which the user has typed something are asked again, since he may have
-   * sent it by now.
-   */
+  /** Unloads idle pages above the limit, except for those that hold text which the user has typed and not sent. */
   async #unloadSurplus(): Promise<void> {
     for (const tab of this.#idleTabs()) {
       if (this.#liveTabs().length <= MAX_LIVE_TABS) return;
       const isWriting = await livePage(tab)?.holdsUserEntries();
-      // Checked again, since the user may have come back to the tab while its page was asked.
+      // Check again whether the tab is idle: the user may have come back to it while `holdsUserEntries` was asking the
+      // page.
       if (!isWriting && this.#idleTabs().includes(tab)) discardTab(tab);
     }
   }
@@ -121,7 +119,10 @@ export class LiveTabLimit {
   }
 }
 
-/** Whether something was typed into the page. Since it would be lost, the page is unloaded only to make room. */
+/**
+ * Whether the user or the agent has typed something into the page. It would be lost, so an idle page with entries is
+ * unloaded only to make room.
+ */
 function hasEntries(tab: ManagedTab): boolean {
   return livePage(tab)?.hasEntries ?? false;
 }

@@ -26,7 +26,7 @@ const MAX_COUNT = 20;
 const SEARCH_CACHE_TTL_MS = 120_000;
 const MAX_CACHED = 40;
 
-/** The user watches one engine of each search: the first of this list that the search asks. */
+/** The user can watch one engine of each search: the first in this list that the search uses. */
 const displayOrder: SearchEngineId[] = [
   "bing-cn",
   "bing-global",

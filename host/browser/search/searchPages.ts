@@ -57,7 +57,8 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
   async create(isDisplayed: boolean): Promise<SearchPage> {
     if (!isDisplayed) return this.#background.create(false);
     const { controller, conversationId } = this.#presentation;
-    // Makes sure that the conversation has a workbench: otherwise the status would hold for all that have none.
+    // Make sure that the conversation has a workbench. Otherwise `setAgentStatus` would show the agent as busy in all
+    // conversations without one.
     await controller.prepareSession(conversationId);
     controller.setAgentStatus(busy, conversationId);
     const behind = controller.isUserWriting(conversationId);

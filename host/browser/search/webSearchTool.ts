@@ -82,7 +82,7 @@ export function createWebSearchTool(
   };
 }
 
-/** Reads the model's input. A choice that does not exist counts as left out. */
+/** Reads the model's input. An option with an unknown value counts as missing. */
 function readRequest(input: Record<string, unknown>): WebSearchRequest {
   const choice = (name: keyof typeof choices) =>
     (choices[name] as readonly unknown[]).includes(input[name]) ? input[name] : undefined;

@@ -4,7 +4,7 @@ import { isRecord } from "../../../shared/isRecord.ts";
 /** An event as it is written into the journal's file. */
 export type StoredJournalEvent = ConversationJournalEvent & {
   version: 1;
-  /** When the host accepted it, in milliseconds since the epoch. */
+  /** When the host accepted the event, in milliseconds since the epoch. */
   committedAt: number;
 };
 

@@ -40,8 +40,8 @@ export class ConversationOutputSnapshotService {
   }
 
   /**
-   * Returns the list's entry for each file. It is null if the path is no file that may be copied, or already lies among
-   * the conversation's outputs.
+   * Returns for each file its entry in the conversation's list of captured files. It is null if the path is no file
+   * that may be copied, or already lies among the conversation's outputs.
    */
   async captureMany(
     conversationId: string,

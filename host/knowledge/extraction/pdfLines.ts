@@ -28,11 +28,17 @@ const WORD_GAP = 0.15;
  * apart.
  */
 const WIDEST_SPACE = 0.34;
-/** The widest gap within a Chinese text. It is wider, because justified lines draw their characters apart. */
+/**
+ * The widest gap between two pieces of Chinese text that belong together. It is wider than `WIDEST_SPACE`, because
+ * justified lines draw their characters apart.
+ */
 const WIDEST_WORD_GAP = 0.6;
 /** Lines in a narrower column are a list or an address, and are not joined into a running text. */
 const NARROWEST_TEXT = 20;
-/** The same for Chinese. Its lines may end within a word, so a running text also fits into narrower columns. */
+/**
+ * Like `NARROWEST_TEXT`, but for Chinese. Chinese lines may end within a word, so a running text also fits into
+ * narrower columns.
+ */
 const NARROWEST_CHINESE_TEXT = 10;
 
 /**

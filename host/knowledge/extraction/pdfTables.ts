@@ -65,8 +65,8 @@ function areInLine(cells: readonly (Cell | Column)[], above: readonly (Cell | Co
 }
 
 /**
- * Finds the rows of tables by gaps that are wider than any space between words. A line with several cells next to such
- * a row is one too: after a long name, the gap may be no wider than a space.
+ * Finds the rows of tables by gaps that are wider than any space between words. A line next to such a row is a row as
+ * well if it has several cells: after a long name, the gap may be no wider than a space.
  */
 function rowsOf(lines: readonly Line[]): Line[] {
   const isWide = (line?: Line) => line?.text.includes("\t");

@@ -172,8 +172,8 @@ export class LegacyWikiMigrator {
         if (valid && this.#liesAtItsOwnPath(valid)) return;
         const raw = await readText(layout.absolute(path));
         if (standsForDocument(raw)) documents.add(path);
-        // After the first conversion, somebody may have put a file there by hand that is no valid page. Repairing it is
-        // left to him, unless it was written by the agent's older tools.
+        // After the first conversion, a file that is no valid page may have been written by hand. Repairing it is left
+        // to its author, unless the agent's older tools have written it.
         else if (!wasConverted || isPlainPageWithSource(raw)) {
           others.push(path);
           if (!valid) count(displayTitle(path, raw));

@@ -69,7 +69,10 @@ export class LegacyMemoryUpgradeService {
     return report;
   }
 
-  /** Resolves when no report is being written any more. One in which only the time is new is dropped. */
+  /**
+   * Resolves when no report is being written any more. A report that still waits because only its time is new is
+   * dropped.
+   */
   idle(): Promise<void> {
     clearTimeout(this.#newTime);
     return this.#writing;

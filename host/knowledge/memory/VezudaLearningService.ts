@@ -45,8 +45,8 @@ function parseRecord(piece: string, position: number): LearningRecord | undefine
   const { content, created, last, meta } = parseEntryMeta(piece);
   const { tag, text } = splitLessonTag(content);
   if (text === "") return undefined;
-  // Only the dates of lessons that the learning loop itself has recorded are right. Those have another pair of values
-  // (`meta`) beside the dates.
+  // The dates are only right if the learning loop itself has recorded the lesson. Such a lesson has further values
+  // (`meta`) beside its dates.
   const dates = meta ? { createdAt: created, updatedAt: last } : {};
   return {
     id: `${position}-${dates.createdAt ?? "unknown"}-${stableHash(content)}`,

@@ -78,8 +78,8 @@ export class WikiIndexes {
       replaceFile(this.#layout.index, `${lines.join("\n").trimEnd()}\n`),
       ...sections.map(([type, members]) =>
         this.#writeCategory(type, members, now).catch((error) => {
-          // A type without a folder comes from a page that was written by hand, and may be no valid folder name.
-          // `lintVault` reports such pages.
+          // A page that was written by hand may have a type that is no valid folder name. That must not stop the
+          // rebuild; `lintVault` reports such pages.
           if (folders.includes(type)) throw error;
         }),
       ),

@@ -26,7 +26,10 @@ const TEMPORARY_COPY = /^\.leads-.*\.tmp\.sqlite(?:-journal|-wal|-shm)?$/;
 
 interface LeadBackupManifest {
   version: 1;
-  /** When a verified copy was last made, even an unchanged one. The other fields describe the last that was kept. */
+  /**
+   * When the last copy was made and verified, even if it was the same as before and not kept. The other fields describe
+   * the last copy that was kept.
+   */
   lastCheckedAt: number;
   lastBackupAt: number;
   lastHash: string;

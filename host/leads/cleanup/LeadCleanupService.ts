@@ -59,7 +59,10 @@ export class LeadCleanupService {
     };
   }
 
-  /** Moves all that the rules find to the trash, as one job. What several rules find is labelled with the first. */
+  /**
+   * Moves everything that the rules find to the trash, as one job. If several rules find the same company or search
+   * batch, the first of these rules is stored as the reason.
+   */
   execute(request: Pick<LeadCleanupRequest, "rules" | "staleDays" | "companyIds">): ExecutedLeadCleanupJob {
     const strategies = [...new Set(request.rules)].flatMap((name) =>
       CLEANUP_STRATEGIES.filter(({ rule }) => rule === name),

@@ -19,7 +19,10 @@ export class PublicContactExtractor {
     this.#fetch = fetchFrom;
   }
 
-  /** Pages that fail go into `failures`. Only an abort makes this reject. Both lists are in the order of completion. */
+  /**
+   * Pages that fail go into `failures`. Only an abort makes this reject. Contacts and failures are in the order in
+   * which their pages were done.
+   */
   async extractContacts(input: Record<string, unknown>, signal: AbortSignal) {
     const urls = distinctTexts(Array.isArray(input.urls) ? input.urls : []);
     const queue = [...urls];

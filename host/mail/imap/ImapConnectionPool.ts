@@ -17,7 +17,7 @@ export interface RefusedLogin {
 
 interface Pooled {
   connection: ImapConnection;
-  /** They run while the connection is idle: one keeps it alive, the other ends it after a while. */
+  /** Timers of an idle connection: one sends a `NOOP` to keep it alive, the other closes it after a while. */
   timers: NodeJS.Timeout[];
 }
 

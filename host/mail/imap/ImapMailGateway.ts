@@ -391,7 +391,10 @@ export class ImapMailGateway {
   }
 }
 
-/** The latest of these mails, at least `count`. Of very many, asking for all their dates would take too long. */
+/**
+ * Narrows down very many mails to the latest, at least `count`, because asking for the dates of all would take too
+ * long.
+ */
 async function latestOf(connection: ImapConnection, uids: number[], count: number): Promise<number[]> {
   for (let days = 30; uids.length > DATED_MAILS && days < 10_000; days *= 3) {
     const since = new Date(Date.now() - days * 24 * 3_600_000);

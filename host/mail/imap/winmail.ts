@@ -123,7 +123,7 @@ class Bytes {
     this.#reads = reads;
   }
 
-  /** Reads a part of this buffer. Both together must keep to `MOST_READS`. */
+  /** Returns a reader for a part of this buffer. The reads of both count towards the limit `MOST_READS`. */
   within(bytes: Buffer): Bytes {
     return new Bytes(bytes, this.#reads);
   }

@@ -88,7 +88,8 @@ export class Outbox {
           agent?.wantedAgainAt,
         );
     if (signal?.aborted && !completed.result.duplicate) {
-      // Stopped too late, the agent can no longer tell the user that the mail has left. So the pages do.
+      // If the run was stopped too late to keep the mail from leaving, the agent can no longer tell the user. So the
+      // pages do.
       const unstopped: UnstoppedMail = { recipients: recipientsOf(mail), subject: mail.subject };
       publish(UNSTOPPED_MAIL_EVENT, unstopped);
     }

@@ -18,10 +18,10 @@ export type TextChanges = Record<string, string | string[]>;
 /** A piece of text with the same formatting throughout. Office programs may split even a word into several pieces. */
 interface Piece extends Span {
   text: string;
-  /** Where its run begins. The run's properties hold the formatting. */
+  /** Where the text run with this piece begins. The run's properties hold the formatting. */
   run: number;
   isRaised: boolean;
-  /** Where its paragraph begins. */
+  /** Where the paragraph with this piece begins. */
   paragraph: number;
 }
 
@@ -30,7 +30,7 @@ interface Block extends Span {
   name: string;
   /** The blocks directly inside this one: for a row, its cells. */
   blocks: Block[];
-  /** Its text; for a row, also that of its cells. */
+  /** The pieces of text in this block; for a row, also those in its cells. */
   pieces: Piece[];
 }
 

@@ -25,7 +25,10 @@ const STYLES = `<style>
   [border="0"] :is(th, td) { border: none }
   :where(td) img:where(:not([width], [style])) { max-width: 120px }
 </style>`;
-/** More such formatting, only for pages that are printed. In a Word document, Word's own styles take care of this. */
+/**
+ * Formatting only for pages that are printed and have none of their own. In a Word document, Word's own styles take
+ * care of this.
+ */
 const PRINTED = `<style>
   @page { margin: 20mm }
   body { margin: 0 1px; font: 10.5pt/1.4 Arial, "Microsoft YaHei", "PingFang SC", sans-serif }

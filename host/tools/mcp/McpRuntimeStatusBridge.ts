@@ -39,7 +39,7 @@ export class McpRuntimeStatusBridge {
     this.#publish(this.getSnapshot());
   }
 
-  /** The status of one conversation: if several have MCP servers, of the one that was last to begin reporting. */
+  /** The status of one conversation. If several have MCP servers, it is the one that began to report last. */
   getSnapshot(): McpStatusSnapshot {
     return [...this.#snapshots.values()].at(-1) ?? snapshotOf([]);
   }

@@ -4,7 +4,7 @@ import type { View } from "../../../../desktop/views/View.ts";
 import type { PageAutomation } from "../../../../shared/pageAutomation.ts";
 import { messageOf } from "../../../api/ApiFailure.ts";
 
-/** Errors that mean: the page went on to another document while a script was running in it. */
+/** Errors which mean that the page went on to another document while a script was running in it. */
 const MOVED_ON =
   /^Runtime\.\w+: (Execution context was destroyed|Inspected target navigated|Promise was collected|Cannot find .*context)/;
 const POLL_MS = 100;

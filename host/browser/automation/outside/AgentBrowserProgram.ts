@@ -130,7 +130,8 @@ function makeExecutable(path: string): void {
   try {
     chmodSync(path, 0o755);
   } catch {
-    // Only the file's owner may change this. In a build that another user has installed, it is executable already.
+    // Only the file's owner may change its permissions. If another user has installed the program, the file is
+    // executable already.
   }
 }
 

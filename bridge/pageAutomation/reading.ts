@@ -2,6 +2,7 @@ import type { ElementState, StorageKind } from "../../shared/pageAutomation.ts";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import {
   centre,
+  findAll,
   findElement,
   isChecked,
   isEnabled,
@@ -30,7 +31,7 @@ export function isPdf(): boolean {
 /** Lists the addresses of the page's frames: their content isn't in the page's document, which can then seem empty. */
 export function framesNotice(root: ParentNode = document): string {
   // Leaves out small frames, which usually just count visitors or hold a button.
-  const addresses = [...root.querySelectorAll<HTMLIFrameElement | HTMLFrameElement>("iframe, frame")]
+  const addresses = findAll<HTMLIFrameElement | HTMLFrameElement>("iframe, frame", root)
     .filter((frame) => isVisible(frame) && frame.clientWidth >= 200 && frame.clientHeight >= 100)
     .map(({ src }) => `- ${oneLine(src).slice(0, 160) || "about:blank"}`);
   if (addresses.length === 0) return "";

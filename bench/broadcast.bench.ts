@@ -19,7 +19,7 @@ const LINE = "已经找到十二家德国灯具进口商，其中三家在汉堡
 function watch(length: number): () => Promise<number> {
   const { subscribe } = useChatStore;
   let follow = () => {};
-  // Catches the watcher's listener, so that it can be called alone. The store's own work must not be measured.
+  // Catches the listener of `TaskBroadcast`, so that it can be called alone. The store's own work must not be measured.
   useChatStore.subscribe = (listener) => {
     follow = () => listener(useChatStore.getState(), useChatStore.getState());
     return () => {};

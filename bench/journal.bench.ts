@@ -85,7 +85,7 @@ async function committer(): Promise<Write> {
   return commit;
 }
 
-/** Returns a function that appends to a plain file what the host stores for such a message. */
+/** Returns a function that appends a message to a plain file, in the form in which the host stores it. */
 async function appender(): Promise<Write> {
   const file = await open(join(conversations, `plain-${++lastWriter}`), "a");
   plainFiles.push(file);

@@ -102,7 +102,8 @@ await compare({
   product: () => askAll((query) => vault.query(query)),
   baseline: () =>
     askAll((query) => {
-      // Each search of the product first looks for new and changed files, so that it never tells an old price.
+      // The product looks for new and changed files before each search, so that it never tells an old price. This does
+      // the same.
       readdirSync(root, { recursive: true });
       for (const file of files) statSync(file);
       select.all(`"${tokenize(query).join('" OR "')}"`);

@@ -60,7 +60,7 @@ let navigating = false;
     downloadRequest: string | null;
   };
   navigating = !destination.sameDocument && downloadRequest === null;
-  // "beforeunload" follows "navigate" at once or not at all.
+  // "beforeunload" follows a "navigate" event at once or not at all. A later one comes from closing the window.
   setTimeout(() => {
     navigating = false;
   });

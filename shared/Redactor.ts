@@ -55,7 +55,8 @@ const RULES: Rule[] = [
     replace: (_, header) => header + redacted("api-key"),
   },
   {
-    // A home folder such as "/home/anna" or, as manifests write it, "C:/Users/anna". In a web address it is none.
+    // A home folder such as "/home/anna" or, as manifests write it, "C:/Users/anna", but not the same text inside a web
+    // address.
     pattern: new RegExp(
       String.raw`(?:\b[A-Za-z]:)?/(?:Users|home)/(?<!(?:://[^/\s]|www\.)[\w.:@[\]%~/\-]{0,200}/\w+/)${USER_NAME}(?=/)`,
       "gu",

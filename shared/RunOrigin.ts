@@ -34,8 +34,8 @@ type Beginner =
   /** Any visitor who speaks to the digital human on a public screen. The user may be far away. */
   | { kind: "visitor" }
   /**
-   * Somebody other than the user. Set when the user has such a message answered again, and for messages of older
-   * versions, which did not store who wrote them.
+   * Somebody other than the user has written the message. Set when the user has it answered again, and for messages of
+   * older versions, which did not store who wrote them.
    */
   | { kind: "others" }
   /**

@@ -25,8 +25,8 @@ export interface Citation {
 }
 
 /**
- * Writes a citation. Line breaks inside a line are removed: otherwise the subject of a stranger's mail could end the
- * citation and go on as the user's own words. It can't attach a file either.
+ * Writes a citation. It may hold a stranger's words, such as the subject of his mail. Without line breaks, these can't
+ * end the citation and go on as the user's own words; without attachment markers, they can't attach a file.
  */
 export function citationBlock(lines: readonly string[]): string {
   return lines.map((line) => withoutMarkers(line.replace(/[\n\r\u2028\u2029]+/g, " "))).join("\n");

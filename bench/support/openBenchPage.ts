@@ -33,7 +33,7 @@ export async function buildBenchPage(script: string): Promise<string> {
   return folder;
 }
 
-/** Builds such a page and opens it in a browser, without a host. */
+/** Builds a page from a script in this folder and opens it in a browser, without a host. */
 export async function openBenchPage(script: string): Promise<BenchPage> {
   const folder = await buildBenchPage(script);
   const browser = await chromium.launch({ executablePath: findBrowser() });

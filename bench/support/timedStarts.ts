@@ -13,8 +13,8 @@ import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 export type Moment = "answered" | "typing";
 
 /**
- * A script for the program's page. It reports both moments to the stopwatch, and how many bytes of scripts were loaded
- * until then.
+ * A script for the program's page. It tells the server at `stopwatch` when each `Moment` has come, and how many bytes
+ * of scripts were loaded until then.
  */
 const probe = (stopwatch: string) => `
   const happened = (name) => new Promise((resolve) => {

@@ -15,7 +15,8 @@ export function setValue(field: TextField, value: string): boolean {
   const set = (text: string) => Reflect.set(prototype, "value", text, field);
   const before = field.value;
   set(value);
-  // Fields may trim blanks or change capitals, which is fine. A date field that can't read the date stays empty.
+  // Compared without blanks and capitals, which a field may change. A date field that can't read the date stays empty,
+  // which counts as refused.
   const core = (text: string) => text.replace(/\s/g, "").toLowerCase();
   if (core(Reflect.get(prototype, "value", field)) !== core(value)) {
     set(before);

@@ -6,7 +6,7 @@ export function watchCaret(): void {
   let isDue = false;
   let isComposing = false;
   const tell = () => {
-    // While a word is being composed, the candidates stay where it began.
+    // While a word is being composed, the input method's candidates stay where the word began.
     if (isDue || isComposing) return;
     isDue = true;
     // Measures after the page has drawn what was typed.

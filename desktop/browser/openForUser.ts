@@ -12,8 +12,8 @@ const justOpened = new Set<string>();
  * Passes a page on to the user's own browser if macOS has opened it in ours by mistake, and returns true then.
  *
  * When both are the same application, macOS can't tell them apart, and sends our browser the links, files and new
- * windows that the user opens anywhere. Such a page has its address from the start; one that another page opens gets it
- * later.
+ * windows that the user opens anywhere. They are recognised by their address: a page that another page opens has none
+ * yet.
  */
 export function openForUser(program: string, { url, openerId }: Protocol.Target.TargetInfo): boolean {
   const isNewTab = /^\w+:\/\/newtab\b/.test(url);

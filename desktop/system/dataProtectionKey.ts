@@ -18,7 +18,10 @@ if ($stored) {
 }
 [Convert]::ToBase64String($key)`;
 
-/** PowerShell alone can take half a minute on a computer that has just booted. The host then starts without the key. */
+/**
+ * PowerShell alone can take half a minute on a computer that has just booted. The host doesn't wait for that: it starts
+ * without the key and gets it later.
+ */
 const LIMIT_MS = 5 * 60_000;
 
 /** Returns the application's key, protected by Windows for this user. The first call creates it. */

@@ -33,7 +33,7 @@ export class PageControls {
     this.#page = page;
     this.#scale = scale;
     this.#hint = hint;
-    // Both handlers fail when the frame disappears meanwhile. There is nothing left to do then.
+    // A handler fails if its frame disappears meanwhile. There is nothing left to do then.
     const stops = [
       page.frames.reported.on(({ frame, report }) => this.#pass(frame, report).catch(() => {})),
       page.frames.fileChooserOpened.on((chooser) => this.#chooseFiles(chooser).catch(() => {})),

@@ -127,8 +127,8 @@ export class PageNavigation {
   }
 
   /**
-   * The browser has restored typed text together with a document. If the user has never typed in this page, a program
-   * had typed it.
+   * The browser has restored typed text together with a document. If the user has never typed in this page, the text
+   * came from a program and doesn't count as his.
    */
   noteRestoredEntry(): void {
     this.hasEntries = true;
@@ -186,7 +186,8 @@ export class PageNavigation {
     }
     this.#awaitsServer = false;
     // No document will come, so the address goes back to that of the current one. If there is none yet, the wanted
-    // address stays, and a reload tries it again. After a download it doesn't, or the reload would download once more.
+    // address stays, so that a reload tries it again. The address of a download doesn't stay: a reload would download
+    // once more.
     if (this.hasDocument && this.#documentUrl !== BLANK) this.#wantedUrl = undefined;
     else if (isDownload) this.#wantedUrl = BLANK;
     this.changed.emit();
@@ -337,8 +338,8 @@ export class PageNavigation {
   async settle(): Promise<void> {
     const { promise: begun, resolve } = Promise.withResolvers<void>();
     const stopListening = this.started.on(resolve);
-    // While the browser waits for the next page's server, the current page doesn't answer. That is why the start of a
-    // load also ends the wait.
+    // While the browser waits for the next page's server, the current page doesn't run this script. So `settle` also
+    // stops waiting when a load begins.
     const done = this.#session.send("Runtime.evaluate", { expression: LAST_TASK, awaitPromise: true });
     await Promise.race([begun, withinLimit(done, HUNG_MS, "The page is busy")]).catch(() => {});
     stopListening();

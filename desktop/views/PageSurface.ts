@@ -11,7 +11,10 @@ export interface PageMetrics {
   scale: number;
 }
 
-/** The highest density. The browser also draws an invisible window frame around each page, which grows with it. */
+/**
+ * The highest pixel density of a page. The browser draws an invisible window frame around each page in the same
+ * density, which is wasted work.
+ */
 const MAX_DENSITY = 4;
 
 /**

@@ -173,7 +173,10 @@ export type DownloadEnd = "completed" | "cancelled" | "interrupted";
 export interface Download {
   /** The view that asked for the download. If it came from a link to another window, that is the view with the link. */
   readonly viewId: number;
-  /** The view that was opened for such a link. It stays empty, since the link led to a download and not to a page. */
+  /**
+   * If the download came from a link to another window: the view that was opened for that link. It stays empty, since
+   * no page has come.
+   */
   readonly emptyViewId: number | undefined;
   readonly url: string;
   /** The name that the server suggests. */

@@ -378,7 +378,7 @@ export class AppWindow extends BridgedPage {
 
   async show(): Promise<void> {
     if ((await this.#browserBounds()).windowState === "minimized") {
-      // If the window was maximised before, some systems maximise it again by themselves.
+      // Some systems maximise the window again by themselves if it was maximised before it was minimised.
       const shown = await this.#changeState("normal");
       if (shown !== this.#restoreState) await this.#changeState(this.#restoreState);
     }
@@ -495,7 +495,7 @@ async function grantPermissions(connection: DevToolsConnection, origin: string):
   try {
     await grant([...usual, "localNetwork", "loopbackNetwork"]);
   } catch {
-    // Older browsers have one permission for both kinds of network, or none.
+    // Older browsers have a single permission for the local network and this computer, or none.
     await grant([...usual, "localNetworkAccess"]).catch(() => grant(usual));
   }
 }

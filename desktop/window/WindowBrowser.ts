@@ -191,14 +191,14 @@ export class WindowBrowser {
       // The graphics process is just being restarted. Only afterwards is it certain whether the browser still uses the
       // graphics card.
       if (id === undefined) return;
-      // The count is part of a long report on the graphics card, which takes the browser a while. So it is read only
-      // when the process is a new one.
+      // The number of crashes is part of a long report, which takes the browser a while. So it is read only when there
+      // is a new graphics process.
       if (known.get(process)?.id === id) return;
       const { gpu } = await connection.send<Protocol.SystemInfo.GetInfoResponse>("SystemInfo.getInfo");
       const count = Number(gpu.auxAttributes?.processCrashCount ?? 0);
       const hasCard = gpu.featureStatus?.gpu_compositing === "enabled";
       const before = known.get(process);
-      // A process that has just crashed may still be listed, and it then looks as if the browser no longer used the
+      // A graphics process that has just crashed may still be listed, and the browser then seems to use no graphics
       // card. The next look decides.
       if (!before && !hasCard && count > 0 && doubtedId !== id) {
         doubtedId = id;

@@ -94,7 +94,7 @@ function unlessUnknown(error: unknown): void {
 
 /** Makes what was created, renamed or removed in a folder outlast a power cut. */
 export async function syncFolder(folder: string): Promise<void> {
-  // Windows cannot open a folder for this, and secures its entries by itself.
+  // Windows can't open a folder to sync it, and secures the folder's entries by itself.
   if (process.platform === "win32") return;
   const handle = await open(folder);
   try {

@@ -7,10 +7,11 @@ import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
  */
 const LIMIT = 100;
 const COST_WITHOUT_NEWS = 5;
-/** The cost of repeating a call that has failed before, although nothing has changed since. */
+/** The points for repeating a call that has failed before, although nothing has changed since. */
 const COST_OF_FAILING_AGAIN = 25;
 /**
- * A model that waits for a download checks it again and again. So calls that take at least this long cost only a fifth.
+ * A model that waits for a download checks it again and again. So a call that takes at least this long costs only a
+ * fifth of the points.
  */
 const PAUSE_MS = 5_000;
 
@@ -22,7 +23,7 @@ export class Standstill {
   readonly #pauseMs: number;
   #cost = 0;
   /**
-   * The cost of the most expensive call in the present answer. Only that one counts, because ten calls of one answer
+   * The points of the most expensive call in the present answer. Only that call counts, because ten calls of one answer
    * can fail for the same reason.
    */
   #costOfAnswer = 0;
@@ -49,7 +50,7 @@ export class Standstill {
     return this.#cost >= LIMIT;
   }
 
-  /** Starts the count anew, because something has changed and calls that failed before may work now. */
+  /** Sets the points back to 0, because something has changed and calls that failed before may work now. */
   end(): void {
     this.#cost = 0;
     this.#costOfAnswer = 0;

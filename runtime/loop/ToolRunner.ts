@@ -25,7 +25,7 @@ export interface LookedAtCall {
 export interface JudgedCall extends LookedAtCall {
   toolName: string;
   input: unknown;
-  /** Gives the same facts about another call that the model has made, without running it. */
+  /** Tells what another of the model's calls would touch, without running it. */
   lookAt(call: ToolCallPart): LookedAtCall;
 }
 

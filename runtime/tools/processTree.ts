@@ -84,7 +84,10 @@ async function windowsIdsBelow({ program, id }: WindowsShell): Promise<number[]>
   return [];
 }
 
-/** `list` has the columns PID, PPID, PGID and WINPID, sometimes behind a letter for the state. */
+/**
+ * `list` is the output of `ps` in a Windows bash, with the columns PID, PPID, PGID and WINPID. A letter for the state
+ * may stand before them.
+ */
 export function windowsIdsOf(root: number, list: string): number[] {
   const rows = [...list.matchAll(/^[A-Z]?\s*(\d+)\s+(\d+)\s+(\d+)\s+(\d+)\s/gm)];
   const processes = rows.map((row) => {

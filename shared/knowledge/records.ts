@@ -106,8 +106,8 @@ export function isEvidenceCategory(type: string): boolean {
 }
 
 /**
- * Whether a listing shows this file although it is no page. A category that has no pages yet appears only because of
- * its index.
+ * Whether a listing shows this file although it is no page. Without its index, a category that has no pages yet would
+ * not appear.
  */
 export function isListedSystemFile(path: string): boolean {
   return /^(index|log)\.md$|(^|\/)_index\.md$/i.test(path);

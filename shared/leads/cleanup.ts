@@ -29,7 +29,7 @@ export interface LeadCleanupPreview {
   trashCompanies: number;
   trashTasks: number;
   rules: LeadCleanupRuleSummary[];
-  /** All jobs whose companies still lie in the trash, and the latest others. */
+  /** The ten latest jobs, and all others whose companies still lie in the trash. */
   recentJobs: LeadCleanupJob[];
 }
 

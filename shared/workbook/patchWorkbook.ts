@@ -50,7 +50,7 @@ function withFullCalculation(workbook: string): string {
     return workbook
       .replace(/\sfullCalcOnLoad\s*=\s*("[^"]*"|'[^']*')/, "")
       .replace(/<(?:[^\s:>]*:)?calcPr(?=[\s/>])/, (tag) => tag + asked);
-  // The order of the elements is fixed: `calcPr` follows the last of these that is there.
+  // The elements of a workbook have a fixed order: `calcPr` comes behind all those that this pattern names.
   return workbook.replace(
     /^[\s\S]*<\/([^\s:>]*:)?(?:definedNames|externalReferences|functionGroups|sheets)\s*>/,
     (head, prefix = "") => `${head}<${prefix}calcPr${asked}/>`,

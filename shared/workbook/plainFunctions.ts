@@ -243,7 +243,8 @@ export const FUNCTIONS: Record<string, PlainFunction> = {
   XLOOKUP: (wanted, list, results, other, ...rest) => {
     const [from, to] = [cellsOf(list), cellsOf(results)];
     const key = wanted.value();
-    // XLOOKUP takes a star literally, and finds an empty cell when it searches for nothing. `findIn` does neither.
+    // XLOOKUP takes a star literally, and finds an empty cell when it searches for nothing. `findIn` does neither, so
+    // such searches aren't computed here.
     const isPlain = from.width === 1 && to.width === 1 && from.height === to.height && rest.length === 0;
     if (!isPlain || !key || /[*?~]/.test(String(key))) notPlain();
     const row = findIn(from.values(), key);

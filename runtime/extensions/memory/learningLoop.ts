@@ -133,7 +133,10 @@ class Tally {
     }
   }
 
-  /** Synchronous: the next turn reads the file, and a late write would bring back that of a deleted conversation. */
+  /**
+   * Synchronous, because the next turn reads the file. A late write could also bring back the file of a deleted
+   * conversation.
+   */
   write(unreviewed: Unreviewed): void {
     this.#inMemory = unreviewed;
     if (this.#file) writeFileSync(this.#file, JSON.stringify(unreviewed));

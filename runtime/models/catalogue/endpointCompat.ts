@@ -22,7 +22,7 @@ function takesTemperature(modelId: string, isOpenAI: boolean): boolean {
   return known ? known.compat?.supportsTemperature !== false : !isOpenAI;
 }
 
-/** What a vendor's listed models need. Those that are too new for the catalogue need the same. */
+/** The settings of a vendor's models that the catalogue lists. Models that are too new for it need the same. */
 function waysOfVendor(baseUrl: string): ModelCompat {
   const vendor = resolveRuntimeBuiltinProviderId({ baseUrl });
   const [listed] = (vendor && providerEntries(vendor)?.values()) || [];

@@ -15,7 +15,7 @@ const ways: readonly [server: string | undefined, models: RegExp | undefined, Mo
     undefined,
     { maxTokensField: "max_completion_tokens", supportsLongCacheRetention: true },
   ],
-  // OpenRouter has its own form for thoughts and signatures, so the rows above do not apply to them there.
+  // OpenRouter has its own form for thoughts and signatures, so this row overrides what the rows above say of a model.
   ["openrouter.ai", undefined, { wantsThoughtsBack: false, signsToolCalls: false }],
   ["openrouter.ai", /gemini-3/i, { signsToolCalls: "openrouter" }],
   ["openrouter.ai", /claude/i, { marksCache: true }],

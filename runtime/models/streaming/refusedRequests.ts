@@ -4,7 +4,7 @@ import type { LLMError, ModelCompat } from "../types.ts";
 export interface Lesson {
   maxTokens?: number;
   compat?: ModelCompat;
-  /** Only this request needs it, so it is not remembered. */
+  /** The lesson holds for the refused request alone, so it is not remembered. */
   isPassing?: true;
 }
 

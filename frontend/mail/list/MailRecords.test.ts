@@ -184,6 +184,14 @@ test("who asks for older mail while the server is away can ask again once it is 
   expect([...records.store.getState().withMore.keys()]).toEqual(["a"]);
 });
 
+test("a last mail that its sender has dated years ahead does not mark the list's end", async () => {
+  const { records, answer } = setUp();
+  const page = Array.from({ length: 50 }, (_, index) => message("a", 50 - index));
+  void records.reset({ accounts: [a, b], mode: "inbox", mailbox: "" });
+  await answer(0, page.with(-1, { ...message("a", 1), date: "2035-01-01T00:00:00.000Z" }));
+  expect([...records.store.getState().withMore]).toEqual([["a", message("a", 2).date]]);
+});
+
 test("overlapping synchronisations ask each account once, and one failure holds up nothing", async () => {
   const { requests, answer, listMessages } = setUp();
   const sync = new MailSyncCoordinator({

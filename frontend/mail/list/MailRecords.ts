@@ -212,7 +212,13 @@ export class MailRecords {
   /** Notes whether the account has more mails. `page` is the last one that is shown. */
   #noteEnd(accountId: string, page: MailListResult): void {
     const withMore = new Map(this.store.getState().withMore);
-    if (isFull(page)) withMore.set(accountId, page.items.at(-1)?.date ?? "");
+    // Senders set the dates. If the last mail's were years ahead, it would hide all mails of the other accounts, so the
+    // earlier date of the last two counts.
+    const [end = ""] = page.items
+      .slice(-2)
+      .map(({ date = "" }) => date)
+      .sort();
+    if (isFull(page)) withMore.set(accountId, end);
     else withMore.delete(accountId);
     this.store.setState({ withMore });
   }

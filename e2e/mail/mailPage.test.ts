@@ -50,7 +50,7 @@ describe.skipIf(lacksDovecot())("the Mail page", () => {
     servers.imap.deliver(
       email,
       multipart({ Subject: "合同" }, "mixed", [
-        textPart("请签字"),
+        textPart("请签字\t4.20"),
         attachment("合同.pdf", Buffer.alloc(2048)),
       ]),
     );
@@ -71,7 +71,7 @@ describe.skipIf(lacksDovecot())("the Mail page", () => {
     await page.getByRole("searchbox").fill("");
 
     await open("合同");
-    await expect.poll(() => detail().innerText()).toMatch(/合同\.pdf\s+2\.0 KB\s+To open .*\s+请签字/);
+    await expect.poll(() => detail().innerText()).toMatch(/合同\.pdf\s+2\.0 KB\s+To open .*\s+请签字\t4\.20/);
     await expect.poll(() => servers.imap.stored(email).filter(({ isSeen }) => isSeen).length).toBe(1);
     expect(await accessibilityFaults(page, "[role=dialog]")).toEqual([]);
     await app.choose(detail().getByRole("button", { name: "Move to…" }), "已发送");

@@ -9,7 +9,7 @@ import type { NoticeCardProps } from "../shell/features/Feature.ts";
 import { failureInWords } from "../shell/i18n/failureInWords.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
-import { columnsApart } from "../shell/ui/columnsApart.ts";
+import { columnsApart } from "../shell/ui/columnsApart.tsx";
 import { letterOf } from "./letterOf.ts";
 
 const NO_CALLS: ChatToolCall[] = [];

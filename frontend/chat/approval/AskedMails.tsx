@@ -6,7 +6,7 @@ import { FileChip } from "../../messages/files/FileChip.tsx";
 import { openInProgram } from "../../messages/files/openFile.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { format, getI18n, useI18n } from "../../shell/i18n/language.ts";
-import { columnsApart } from "../../shell/ui/columnsApart.ts";
+import { columnsApart } from "../../shell/ui/columnsApart.tsx";
 import { Warning } from "./Warning.tsx";
 
 type Subject = Extract<ApprovalSubject, { kind: "mails" }>;

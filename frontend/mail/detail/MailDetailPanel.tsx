@@ -9,7 +9,6 @@ import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { ConfirmDialog } from "../../shell/ui/ConfirmDialog.tsx";
-import { columnsApart } from "../../shell/ui/columnsApart.ts";
 import { DialogFrame } from "../../shell/ui/Dialog.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
 import { shownSubject } from "../list/presentation.ts";
@@ -142,11 +141,7 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
           aria-label={texts.bodyLabel}
           className="-outline-offset-2 min-h-0 flex-1 select-text overflow-y-auto whitespace-pre-wrap break-words border-border border-t [unicode-bidi:plaintext] px-5 py-4 text-body"
         >
-          {text.trim() ? (
-            <MailText text={columnsApart(text)} />
-          ) : (
-            <span className="text-muted">{texts.noBody}</span>
-          )}
+          {text.trim() ? <MailText text={text} /> : <span className="text-muted">{texts.noBody}</span>}
         </section>
       )}
       <ConfirmDialog

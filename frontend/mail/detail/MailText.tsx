@@ -1,5 +1,6 @@
 import type { MouseEvent } from "react";
 import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
+import { columnsApart } from "../../shell/ui/columnsApart.tsx";
 
 /** Web addresses. They end before punctuation that belongs to the sentence, and before Chinese text without a space. */
 const ADDRESS =
@@ -13,7 +14,7 @@ export function MailText({ text }: { text: string }) {
   };
   return text.split(ADDRESS).map((piece, index) =>
     index % 2 === 0 ? (
-      piece
+      columnsApart(piece)
     ) : (
       // biome-ignore lint/suspicious/noArrayIndexKey: an address can repeat, and the text never changes
       <a key={index} href={piece} className="text-accent underline" onClick={follow}>

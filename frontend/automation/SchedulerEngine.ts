@@ -122,8 +122,8 @@ export class SchedulerEngine {
   }
 
   /**
-   * After a change of time zone, "at nine" is another moment, so the next runs are planned anew. They are planned from
-   * the last look on: a time that has passed while the computer slept is then due at once.
+   * After a change of time zone, "at nine" is another moment, so the next runs are planned anew. The planning starts
+   * from the previous `tick`: a time that has passed since then, while the computer slept, is due at once.
    */
   #followClock(): void {
     const look = { time: Date.now(), zone: new Date().getTimezoneOffset() };

@@ -54,8 +54,8 @@ function sessionActions(set: SetState, get: GetState) {
   let unsubscribe: (() => void) | undefined;
   let switches = 0;
   /**
-   * Conversations to whose workbench the user is just switching. The host's event arrives before its answer, and must
-   * not count the workbench's tabs as something that he has not seen.
+   * Ids of the conversations to which the user is just switching. The host's event about the workbench comes before its
+   * answer, and must not count the tabs there as unseen.
    */
   const awaited: string[] = [];
 
@@ -160,8 +160,8 @@ function tabActions(set: SetState, get: GetState) {
   };
   const tell = async (call: Call<unknown>) => void (await ask(call));
   /**
-   * If the user has moved on to another conversation, the answer is dropped. The host's events keep the copy of the
-   * workbench that he has left up to date.
+   * Shows the answer, unless the user has moved on to another conversation. The host's events update the copies of
+   * workbenches that are not shown.
    */
   const showAnswer = async (call: Call<BrowserPanelSnapshot>) => {
     const snapshot = await ask(call);

@@ -3,8 +3,8 @@ import { useEffect, useRef } from "react";
 const MARGIN = "600px";
 
 /**
- * Stands at the end of a list of which only a part is drawn, and calls `onReach` when the reader comes near. With a new
- * `key` it looks again.
+ * Stands at the end of a list of which only a part is drawn, and calls `onReach` when the reader comes near. A new
+ * `key` makes it check again whether he is near.
  */
 export function ReachedEdge({ onReach }: { onReach: () => void }) {
   const element = useRef<HTMLDivElement>(null);

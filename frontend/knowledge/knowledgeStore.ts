@@ -82,8 +82,8 @@ function forget(...names: (keyof Answers)[]): void {
 const loadListing = () => ask("listing", callRoute(api.listKnowledge, {}));
 
 /**
- * Reads everything anew: the agent or another program may have written since the page was last shown. `link` comes from
- * elsewhere in the program. Its page is opened; if there is none, the reader says so.
+ * Reads everything anew: the agent or another program may have written since the page was last shown. `link` leads to
+ * the page to open, if the user has clicked a link elsewhere, as in a chat.
  */
 export async function refreshKnowledge(link?: string): Promise<void> {
   forget("graph", "lint");

@@ -102,7 +102,7 @@ async function renewRows(): Promise<void> {
     } while (cursor && rows.size < companies.length);
     void loadStats();
   } catch {
-    // The old rows stay, and the agent's next change leads to another try.
+    // If the companies can't be loaded, the old rows stay. The agent's next change leads to another try.
   }
   // If the list was empty, there are no rows to keep in place, so it can be loaded again at once.
   if (companies.length === 0 && rows.size > 0) return refresh();

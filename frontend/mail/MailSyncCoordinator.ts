@@ -36,7 +36,7 @@ export class MailSyncCoordinator {
     return this.#allAccountsSync;
   }
 
-  /** Refreshes one account, or all. Never rejects, just as `refreshAll`. */
+  /** Refreshes one account, or all. Like `refreshAll`, it never rejects. */
   refreshAccount(accountId: string): Promise<void> {
     if (accountId === ALL_ACCOUNTS) return this.refreshAll();
     return this.#refreshAccounts(({ id }) => id === accountId).catch((error) =>

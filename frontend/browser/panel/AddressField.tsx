@@ -8,8 +8,8 @@ import { command } from "./panelCommands.ts";
 import { isBlank } from "./tabLabels.ts";
 
 /**
- * Only in an empty tab younger than this does the address field take the focus: the user has just opened it. An older
- * one has come back with its conversation.
+ * The address field of an empty tab takes the focus only if the tab is younger than this: the user has then just opened
+ * it. An older tab has come back with its conversation.
  */
 const JUST_OPENED_MS = 2000;
 

@@ -61,8 +61,8 @@ function describeDeletion(commandLine: string): Description | undefined {
 
 function describeReading(commandLine: string): Description | undefined {
   const [words = [], ...others] = splitCommandLine(commandLine).flat();
-  // Such a line does not only read: a redirection writes a file, and a substitution runs a command, also inside double
-  // quotes.
+  // A second command, a redirection or a substitution may do more than read. A substitution runs its command even
+  // inside double quotes.
   if (others.length > 0 || words.some((word) => /[<>`]|\$\(/.test(word))) return undefined;
   const [program = "", ...args] = words;
   const [argument] = args;
@@ -106,7 +106,7 @@ function describeReading(commandLine: string): Description | undefined {
     case "cat":
       return reading(all.readFileOp, { target: argument ? baseName(argument) : all.someFile });
     case "ipconfig":
-      // Other switches than "/all" can change the network: "/release" gives the computer's address back.
+      // `ipconfig` switches other than "/all" can change the network: "/release" gives the computer's address back.
       return args.every((word) => /^\/all$/i.test(word)) ? reading(all.networkOp) : undefined;
     case "hostname":
       // With an argument, `hostname` gives the computer that name.

@@ -114,7 +114,7 @@ export class EndFollower {
   /** A reader who unfolds something wants to read it, so the list stops following its end. */
   readonly #onClick = ({ target }: MouseEvent) => {
     if (!(target as Element).closest('[aria-expanded="false"]')) return;
-    // In the next frame the element is unfolded, and the list has not scrolled to its new end yet.
+    // Measure in the next frame, when the element is unfolded but the list has not scrolled to its new end yet.
     requestAnimationFrame(() => {
       if (!this.#pin && this.#distanceToEnd() > REJOIN_DISTANCE) this.#change({ isAtBottom: false });
     });

@@ -45,8 +45,8 @@ const isPrompt = ({ role, isSystem }: ChatMessage) => role === "user" && !isSyst
 const isAnswer = ({ role, isSystem }: ChatMessage) => role === "assistant" && !isSystem;
 
 /**
- * Joins groups of messages to turns. In old conversations, whose messages have no `loopId`, each message is a group: a
- * question takes the answers that follow it. Notices are left out.
+ * Joins groups of messages into turns. In old conversations, whose messages have no `loopId`, each message is a group:
+ * a question takes the answers that follow it. Notices are left out.
  */
 function assembleTurns(groups: readonly TurnMessages[]): Turn[] {
   const turns: Turn[] = [];

@@ -37,7 +37,7 @@ export interface ChatState extends PendingInput {
    * Counts up when a conversation's output files have changed without a new message, so that views look for them again.
    */
   outputsRev: Record<string, number>;
-  /** The page has one agent status, whatever the number of runs; a conversation's own is its `status`. */
+  /** One agent status for the whole page, however many runs there are. Each conversation also has its own `status`. */
   agentStatus: AgentStatus;
   currentTool: string | null;
   thinkingStartTime: number | null;

@@ -123,7 +123,8 @@ export function streamingActions(access: ChatStateAccess) {
     },
 
     addTimelinePart(conversationId: string, messageId: string, part: TimelinePart): void {
-      // Streamed text that still waits came before this part, and must also stand before it.
+      // Text that was streamed before this part may still be waiting in the buffer. Apply it first, so that the order
+      // stays right.
       flushTokenBuffer(conversationId, messageId);
       editAnswer(conversationId, messageId, (message) => withPart(message, part));
     },

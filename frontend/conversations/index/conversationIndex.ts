@@ -104,8 +104,8 @@ function upload(index: ListedConversations, previous: ListedConversations): void
     const workspacePath = index.get(id)?.workspacePath;
     return workspacePath && workspacePath !== previous.get(id)?.workspacePath;
   });
-  // Send it when the current step is done, so that what it changes next, such as the title from the first message, goes
-  // along: the host writes the whole index each time.
+  // Send the index only after the current step, which may go on to change it, for example by taking the title from the
+  // first message: the host writes the whole index each time.
   if (hasNewWorkspace) queueMicrotask(() => flushIndex().catch(() => {}));
 }
 

@@ -4,7 +4,7 @@ import { ApiError } from "../../shell/api/localApi.ts";
 import { RetryingTask } from "./RetryingTask.ts";
 
 const COMMIT_DELAY_MS = 200;
-/** In one request. The host takes 50 MiB, and a character needs up to three bytes. */
+/** The most characters in one request. A character needs up to three bytes, and the host takes 50 MiB. */
 const MAX_CHARACTERS = 8 * 1024 * 1024;
 
 export interface WriteBehindOptions {

@@ -1,6 +1,6 @@
 export type PageStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
-/** The page's local storage. Where the browser has none, refuses it, or it is full, values are silently not kept. */
+/** The page's local storage. If there is none, access is denied or it is full, values are silently not kept. */
 export const pageStorage: PageStorage = {
   getItem: (name) => attempt((storage) => storage.getItem(name)) ?? null,
   setItem: (name, value) => change((storage) => storage.setItem(name, value)),

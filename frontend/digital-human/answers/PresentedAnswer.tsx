@@ -22,7 +22,7 @@ import { type CallPart, partsOf } from "./partsOf.ts";
 
 interface PresentedAnswerProps {
   message: ChatAssistantMessage;
-  /** Shows what the agent says while it works below the box, where everybody can read it, and not inside the box. */
+  /** Puts the agent's remarks below the box, where everybody can read them, and not inside it. */
   showsRemarks?: boolean;
   /** Opens the box while the agent works, unless the user closes it. */
   opensAtWork?: boolean;

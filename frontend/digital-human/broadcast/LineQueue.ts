@@ -22,7 +22,7 @@ export interface Speaker {
   /** Says a text after everything that was given before. */
   speak(text: string): void;
   stopSpeaking(): void;
-  /** Calls the listener when everything that was given has been spoken. The avatar may fail to report this. */
+  /** Calls the listener when all texts given to `speak` have been spoken. The avatar may fail to report this. */
   onBroadcastFinish(listener: () => void): () => void;
 }
 
@@ -40,7 +40,10 @@ interface Line {
 }
 
 interface SpokenLine extends Line {
-  /** The shortest time that saying this line can take has passed. */
+  /**
+   * Enough time has passed for the line to have been said. Before that, a report that the avatar has finished does not
+   * end the line.
+   */
   isDue: boolean;
   /** The avatar has reported that it has finished speaking. */
   isReported: boolean;

@@ -30,7 +30,7 @@ export function getActiveToolNames({ toolCalls = [] }: ChatAssistantMessage): st
   return [...new Set(named.map(({ name }) => getFriendlyToolName(name)))];
 }
 
-/** The experts that the agent has handed work to, in their order. */
+/** The experts that the agent has handed work to, in the order of the tool calls. */
 export function getExpertNamesFromToolCalls({ toolCalls = [] }: ChatAssistantMessage): string[] {
   const names = toolCalls.map(({ input, agentName }) => input.agent_name || input.agentName || agentName);
   return [...new Set(names.filter((name): name is string => typeof name === "string" && name !== ""))];

@@ -20,7 +20,10 @@ const nothing: CloudProducts = { account: undefined, products: [], isLoading: fa
 /** What the service for digital humans says about the user's account. Empty if the account has no such service. */
 export const useCloudProducts = create<CloudProducts>(() => nothing);
 
-/** Asks the service again. A failure counts as having no such service, because all products also work without it. */
+/**
+ * Asks the service for digital humans again. If that fails, the account counts as having no such service: all products
+ * also work without it.
+ */
 export async function loadCloudProducts(): Promise<void> {
   const { user } = useAuthStore.getState();
   if (!user || !hasAccountService()) return useCloudProducts.setState(nothing);

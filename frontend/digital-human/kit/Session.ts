@@ -10,8 +10,8 @@ import { Emitter } from "./Emitter.ts";
 import { Voice } from "./Voice.ts";
 
 /**
- * The session for one layer of the avatar. Pages use only what `InteractiveSession` has. The renderer also reads the
- * state here, and reports what the user does.
+ * The avatar consists of a scene and a figure above it, each with a session of its own. Pages use only what
+ * `InteractiveSession` has. The renderer also reads the state here, and reports what the user does.
  */
 export class Session implements InteractiveSession {
   readonly lifecycle = new Emitter();

@@ -1,4 +1,7 @@
-/** A row's number as the user sees it. A sorted sheet may show another stored row there. Any number is accepted. */
+/**
+ * A row's number as the user sees it. In a sorted sheet, another stored row may be shown there. The compiler accepts
+ * any number as a `ViewRow`.
+ */
 export type ViewRow = number & { readonly numbering?: "view" };
 /**
  * The number of a row in the sheet's record. Only `RowView` and `storedRow` make this type, so the compiler reports a

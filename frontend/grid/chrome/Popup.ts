@@ -90,7 +90,7 @@ export class Popup {
       const from = buttons.indexOf(focused as HTMLElement);
       buttons.at(from < 0 ? Math.min(step, 0) : (from + step) % buttons.length)?.focus();
     } else {
-      // The key would go to the cells and act there behind the open popup, so the popup closes.
+      // If the focus is outside the popup, the key acts on the cells behind it. So close the popup.
       if (!el.contains(focused) && focused !== this.#opener) this.hide();
       return;
     }

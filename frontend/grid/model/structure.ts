@@ -80,8 +80,8 @@ function remapHyperlinks({ hyperlinks }: SheetContent, dimension: Dimension, cha
 }
 
 /**
- * Sets the size of a row or column, given in pixels on the screen. If it is among the selected ones, they all get this
- * size. Selected whole rows contain every column, though; resizing one column then changes only that one.
+ * Sets the size of a row or column, given in pixels on the screen. If it is selected, all selected ones get this size.
+ * Exception: while whole rows are selected, resizing a column changes only that column, and the other way round.
  */
 export function resizeLines(model: SheetModel, dimension: Dimension, index: number, shownSize: number): void {
   const [{ range }, all] = [model.selector, wholeSheet(model)];

@@ -106,8 +106,8 @@ export class CellEditing {
     );
     if (typed !== undefined) this.input(typed);
     bringIntoView(surface, data.areaAt(ri, ci));
-    // Draw now and not in the next frame: the next key goes into the editor, and an input method opens its window
-    // beside it.
+    // Draw the editor now and not in the next frame: the next key already goes into it, and an input method opens its
+    // window beside it.
     surface.draw();
     editor.setCursorPosition(editor.text.length);
     return true;

@@ -68,7 +68,7 @@ function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardE
   }
   if (key === "Enter") return finishAndMove(shiftKey ? "up" : "down");
   if (key === "Backspace" || key === "Delete") {
-    // While a picture is selected, these keys must not empty the cell that was selected before it.
+    // While a picture is selected, Backspace and Delete must not empty the cell that was selected before it.
     return surface.images.hasSelection ? () => {} : { type: "clear", what: "text" };
   }
   if (key === "F2") return { type: "start-edit" };

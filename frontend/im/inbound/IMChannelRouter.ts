@@ -174,7 +174,7 @@ export class IMChannelRouter {
       // The answer has most likely arrived, so an error message after it would only confuse the sender.
       if (error instanceof UnconfirmedError) return;
       const reason = text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}...` : text;
-      // Only the user and people whom he knows may read why it failed; a customer may not.
+      // Only the user and people whom he knows may read why the message could not be answered; a customer may not.
       const isStranger = speakerOf(message, channel) === "stranger";
       const content = isStranger ? getTexts(imChannelTexts).failed : `Tavo 处理出错: ${reason}`;
       void sendFinal(handle, { content });

@@ -65,7 +65,8 @@ export function OutreachDraftEditor({ companyId, domain, stored, onChanged }: Ou
       () => "",
       (reason) => leadFailureText(reason) || fallback,
     );
-    // Also after a failure: the draft may have been saved but not sent, or somebody else may have changed or sent it.
+    // Load the draft again, even after a failure: it may have been saved but not sent, or somebody else may have
+    // changed or sent it.
     await onChanged();
     setError(failure);
     setSaving(false);

@@ -28,7 +28,7 @@ export function BulkBar() {
   const total = useLeadPageStore((state) => state.total);
   const count = useLeadPageStore((state) => countOf(state.selection, state.total));
   const loading = useLeadPageStore((state) => state.loading);
-  // While the drawer shows a company, it covers this bar, which is about the ticked ones.
+  // Hide the bar while the drawer shows a company, because the drawer would cover a part of it.
   const isCovered = useLeadPageStore((state) => state.selectedCompanyId !== undefined);
   if (count <= 0 || isCovered) return null;
   const counted = withCount(page.selectedCount, count);

@@ -24,7 +24,10 @@ export const NO_FILTER = {
 
 export type FilterForm = typeof NO_FILTER;
 
-/** Only the filters that are set. In a bulk action `hasEmail: false` asks for companies without an email address. */
+/**
+ * Leaves out the filters that are not set: in a bulk action, `hasEmail: false` would ask for companies without an email
+ * address.
+ */
 export function companyQueryOf({ preset, from, to, ...rest }: FilterForm): CompanyQuery {
   const given = Object.entries(rest).filter(([name, value]) => value !== NO_FILTER[name as keyof FilterForm]);
   return { ...Object.fromEntries(given), ...presetRange(preset, from, to) };

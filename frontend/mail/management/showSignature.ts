@@ -10,7 +10,10 @@ export function showSignature(area: HTMLElement, html: string): void {
   if (behindCaret !== undefined) placeCaret(area, behindCaret);
 }
 
-/** The cursor's distance from the end of the text. What was just pasted stands before it, and may be shortened. */
+/**
+ * The cursor's distance from the end of the text. It stays the same when sanitising shortens what was just pasted
+ * before the cursor.
+ */
 function lengthBehindCaret(area: HTMLElement): number {
   const { focusNode, focusOffset } = getSelection() as Selection;
   const range = document.createRange();

@@ -33,7 +33,7 @@ function drawMarkdown(text = ""): HTMLElement {
     try {
       highlightCode(code);
     } catch {
-      // The code stays without colours.
+      // If colouring fails, the code is shown without colours.
     }
   }
   return block;

@@ -15,7 +15,7 @@ export function openLogin(): void {
 }
 
 export function cancelLogin(): void {
-  // A checkout left waiting would open the payment page at some later sign-in.
+  // Forget a checkout that waits for this sign-in. Otherwise some later sign-in would open the payment page.
   pendingCheckout.clear();
   useAccountDialogs.setState({ isLoginOpen: false });
 }

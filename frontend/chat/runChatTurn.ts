@@ -60,8 +60,8 @@ function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   const newest = answers.at(-1);
   const calls = answers.flatMap(({ toolCalls = [] }) => toolCalls);
   if (!newest || newest.termination?.reason === "user_stop") return { stoppedAfter: calls };
-  // A message that arrived during the run has begun a new answer. An earlier answer counts only if the agent had
-  // finished it.
+  // A message that arrives during the run ends the current answer and begins a new one. Of the earlier answers, only
+  // those count that the agent had finished.
   const finished = answers.filter((message) => message === newest || endsInText(message));
   const answer = finished.flatMap((message) => answerOf(message).text.trim() || []).join("\n\n");
   if (!answer) return "silent";

@@ -132,7 +132,8 @@ async function readHostIndex(known: ListedConversations): Promise<void> {
  */
 function hydrate(known: ListedConversations, stored: ListedConversations): void {
   const { conversationIndex: ours } = useChatStore.getState();
-  // A browser that was killed may have kept an older copy of the list than the host has.
+  // If the browser was killed, the page's copy of the list may be older than the host's, even for entries that count as
+  // unsent.
   const isOutdated = (id: string) => (stored.get(id)?.updatedAt ?? 0) > (ours.get(id)?.updatedAt ?? 0);
   const isNewerHere = (id: string) =>
     ours.get(id) !== known.get(id) || (ours.has(id) && unsentEntries.has(id) && !isOutdated(id));

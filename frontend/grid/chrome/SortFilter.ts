@@ -31,7 +31,7 @@ interface FilteredColumn {
   ci: number;
   /** The column's different values, each with the rows that have it. */
   items: ReadonlyMap<string, { length: number }>;
-  /** The text that cells with this value show. */
+  /** The value as its cells show it, for example with a currency sign. */
   labelOf(value: string): string;
 }
 

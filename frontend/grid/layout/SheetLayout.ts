@@ -117,8 +117,8 @@ export class SheetLayout {
   }
 
   /**
-   * The anchor of a picture that was moved or resized to `rect`. An anchor with a size keeps a size, and one with a
-   * second corner keeps a second corner.
+   * The anchor of a picture that was moved or resized to `rect`. It gives the size as the old anchor did: as width and
+   * height, or by a second corner.
    */
   applyAnchorRect({ width, height, brCol, brRow, ...rest }: ImageAnchor, rect: Rect): ImageAnchor {
     const [rows, cols] = [this.rows.axis, this.cols.axis];

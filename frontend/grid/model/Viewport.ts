@@ -74,7 +74,7 @@ export class Viewport {
     return new SheetLayout(vertical, horizontal, rowView.shownMerges(merges), zoom);
   }
 
-  /** Offsets beyond the ends of the sheet are limited to them. Returns whether the view has moved. */
+  /** Scrolls to these offsets, or to the end of the sheet if they lie beyond it. Returns whether the view has moved. */
   scrollTo(wanted: { x?: number; y?: number }): boolean {
     const before = this.layout;
     this.#scroll = { ...this.#scroll, ...wanted };

@@ -97,8 +97,8 @@ export class IMChannelRouter {
    */
   async answerAsUser(session: IMSession): Promise<void> {
     const { key, conversationId, userId, userName, chatId, platform } = session;
-    // The platform's own messages name the channel only if the session key contains it. This message has to do the
-    // same: otherwise it would get another key, and the user's next message would begin another conversation.
+    // Name the channel only if the platform's own messages do, which the session's key shows. Otherwise this message
+    // would get another key, and the user's next message would begin another conversation.
     const channelId = key.startsWith(`${platform}:${session.channelId}:`) ? session.channelId : undefined;
     await useChatStore.getState().loadConversation(conversationId);
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};

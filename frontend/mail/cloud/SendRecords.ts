@@ -72,7 +72,7 @@ export class SendRecords {
         jovMailClient.queueInfo().catch(() => undefined),
       ]);
       const summary = granted(list, getTexts(cloudMailTexts).common.retryLater) ?? {};
-      // Mails queued since the last page was loaded push its last records onto this one. Those are not added again.
+      // Newly queued mails may have pushed the last records of the previous page onto this one. Do not add those again.
       const shown = page > 1 ? getState().records : [];
       const further = (summary.List ?? []).filter(({ Id }) => !shown.some((record) => record.Id === Id));
       this.#page = summary.PageNum ?? page;

@@ -124,7 +124,8 @@ export class MailRecords {
       const { items } = this.store.getState();
       const shown = new Set(items.map(mailKey));
       for (const { accountId, page } of pages) {
-        // Mails that arrived since the last page was loaded push its last ones onto this page. The set keeps each once.
+        // Newly arrived mails may have pushed the last mails of the previous page onto this one. The set keeps each
+        // once.
         const order = new Set([...(this.#order.get(accountId) ?? []), ...page.items.map(mailKey)]);
         this.#order.set(accountId, [...order]);
         this.#noteEnd(accountId, page);

@@ -225,6 +225,7 @@ interface Line {
   text: string;
   folded: string;
   depth: number;
+  beginsParagraph: boolean;
   score: number;
   above?: Line;
 }
@@ -243,6 +244,7 @@ function snippets({ title, content }: WikiPage, terms: string[]): string[] {
         text: part.trim(),
         folded: foldText(part),
         depth: index === 0 ? depth : depth + 0.5,
+        beginsParagraph: index === 0 && !all[place - 1]?.trim(),
         score: 0,
       }));
     })
@@ -271,8 +273,12 @@ function snippets({ title, content }: WikiPage, terms: string[]): string[] {
     shown.add(line);
     let text = shortened(line.text, SNIPPET_LENGTH);
     // The following lines belong to the passage: without headings, an article's price stands some lines below its name.
-    for (const next of lines.slice(lines.indexOf(line) + 1)) {
+    // A paragraph of several lines ends the passage, because the next one may begin with another article's price.
+    const following = lines.slice(lines.indexOf(line) + 1);
+    const standsAlone = line.beginsParagraph && following[0]?.beginsParagraph;
+    for (const next of following) {
       const longer = `${text}\n${next.text}`;
+      if (next.beginsParagraph && !standsAlone) break;
       if (next.above !== line.above || shown.has(next) || longer.length > SNIPPET_LENGTH) break;
       text = longer;
       shown.add(next);

@@ -278,6 +278,8 @@ describe("searching", () => {
     const vases = [31, 32, 33, 34].map((item) => `TB-${item}\nFOB ${"Ningbo ".repeat(9)}\nPrice: 3.${item}`);
     await write("Vases", vases.join("\n"));
     expect((await found("price TB-33"))?.[0]).toMatch(/^TB-33\nFOB.*\nPrice: 3.33/);
+    await write("Cups", [41, 42, 43].map((item) => `3.${item} USD\nTB-${item}, white`).join("\n\n"));
+    expect((await found("TB-42"))?.[0]).toBe("TB-42, white");
     await write("Fees", `${"We make lamps. ".repeat(30)}A sample costs 50 USD.`);
     expect((await found("sample"))?.[0]).toContain("50 USD");
   });

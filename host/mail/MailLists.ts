@@ -1,3 +1,4 @@
+import type { EveryMember } from "../../shared/EveryMember.ts";
 import type { MailListResult, MailMessageSummary, MailSearchInput } from "../../shared/mail.ts";
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
@@ -59,9 +60,21 @@ export class MailLists {
   }
 }
 
+type Filters = Omit<MailSearchInput, "accountId" | "mailbox" | "unseen" | "seen"> & { readState: string };
+
 function cacheKey(accountId: string, mailbox: string, input: MailSearchInput): string {
-  const { text, unseen, seen, limit, offset, from, to, subject, since, before } = input;
-  const readState = [unseen && "unseen", seen && "seen"].filter(Boolean).join("+") || "all";
-  const filters = [text, readState, limit, offset, from, to, subject, since, before];
-  return keyPrefix(accountId, mailbox) + filters.map((filter) => filter || "").join(":");
+  // With a filter missing here, a search would show the cached mails of another one.
+  const filters: EveryMember<Filters> = {
+    text: input.text,
+    readState: [input.unseen && "unseen", input.seen && "seen"].filter(Boolean).join("+") || "all",
+    limit: input.limit,
+    offset: input.offset,
+    from: input.from,
+    to: input.to,
+    subject: input.subject,
+    since: input.since,
+    before: input.before,
+  };
+  const values = Object.values(filters).map((value) => value || "");
+  return keyPrefix(accountId, mailbox) + values.join(":");
 }

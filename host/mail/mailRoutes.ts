@@ -1,7 +1,9 @@
 import type { FastifyInstance } from "fastify";
 import * as mailApi from "../../shared/api/mail.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
+import type { EveryMember } from "../../shared/EveryMember.ts";
 import { asText } from "../../shared/looseValues.ts";
+import type { MailSearchInput } from "../../shared/mail.ts";
 import { failingAs } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
 import type { MailFolder } from "./accounts/MailAccounts.ts";
@@ -54,7 +56,7 @@ export function registerMailRoutes(api: FastifyInstance, runtime: MailRuntime): 
         seen: query.seen === "true",
         limit: givenNumber(query.limit),
         offset: givenNumber(query.offset),
-      },
+      } satisfies EveryMember<Omit<MailSearchInput, keyof MailFolder>>,
       query.force === "1",
     ),
   );

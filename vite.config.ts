@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { build, defaultClientConditions, defineConfig, type Plugin } from "vite";
+import * as correctionFunctions from "./frontend/workbench/spreadsheet/editor/editorCorrectionFunctions.ts";
 import { EDITOR_CORRECTIONS } from "./frontend/workbench/spreadsheet/editor/editorCorrections.ts";
 
 const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "package.json"), "utf8"));
@@ -127,6 +128,9 @@ const withoutHyphenation: Plugin = {
   },
 };
 
+/** The typed functions of the longer corrections. The path begins in `frontend/`, the root of the pages. */
+const correctionFunctionsPath = "/workbench/spreadsheet/editor/editorCorrectionFunctions.ts";
+
 /**
  * Applies our corrections to the code of the workbook editor. If a new version of it no longer contains the text to be
  * replaced, the build fails.
@@ -139,7 +143,12 @@ const correctedEditor: Plugin = {
     for (const [module, from] of corrections)
       if (code.split(from).length !== 2)
         this.error(`${module} has changed: is "${from}" still to be corrected?`);
-    return { code: corrections.reduce((text, [, from, to]) => text.replace(from, to), code), map: null };
+    const corrected = corrections.reduce((text, [, from, to]) => text.replace(from, to), code);
+    const isCalled = (name: string) => corrections.some(([, , to]) => to.includes(`${name}(`));
+    const called = Object.keys(correctionFunctions).filter(isCalled);
+    // The import gets no line of its own: source maps and breakpoints go by the lines of the library's file.
+    const head = called.length > 0 ? `import { ${called} } from "${correctionFunctionsPath}"; ` : "";
+    return { code: head + corrected, map: null };
   },
 };
 

@@ -107,7 +107,9 @@ export class OpenWorkbook {
       const former = formers.get(this.#filePath);
       return (former ? former.#session.place : undefined) ?? places.get(this.#filePath);
     };
-    if (!(await this.#session.mount({ ...file, cells }, !this.#isReadOnly, findPlace))) return;
+    const readPictures = async () => (await this.#worker.call("readPictures")).pictures;
+    const read = { ...file, cells, readPictures };
+    if (!(await this.#session.mount(read, !this.#isReadOnly, findPlace))) return;
     await this.#worker.call("showWorkbook", this.#session.takeChanges());
     this.#isLoaded = true;
     const work = unsavedWorkOf(this.#filePath);

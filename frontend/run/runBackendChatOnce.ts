@@ -78,8 +78,8 @@ function refusal(error: unknown, signal: AbortSignal): RunRefusedError {
 }
 
 /**
- * Has the host run the turn, and writes the answer. Throws the error that the answer then shows, but nothing when the
- * user has stopped the run.
+ * Has the host run the turn, and writes the answer. If the run fails, throws the error that the answer then shows. If
+ * the user stops the run, just returns.
  */
 async function answerTurn(
   begun: BegunTurn,
@@ -130,8 +130,8 @@ function forgetConnectionTest({ provider: { id } }: RunnableModel): void {
 }
 
 /**
- * Waits a second before a lost connection is reported. When the page is being reloaded, its connections break first: it
- * will be gone by then, and the answer isn't stored as failed.
+ * Waits a second before a lost connection is reported. A reload of the page breaks its connections first: the page is
+ * gone within that second, and the answer is not stored as failed.
  */
 function pageStays(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, 1000));
@@ -140,7 +140,8 @@ function pageStays(): Promise<void> {
 async function prepareInput({ turn, model }: BegunTurn): Promise<ChatRunInput> {
   await afterNextPaint();
   const input = await createRunInput(turn, await model);
-  // The host must have stored all messages first: it takes turns that are not in its journal out of the model's memory.
+  // The host removes turns that are not in its journal from the model's memory, so it must have stored all messages
+  // first.
   await flushConversationWrites(turn.conversationId);
   return input;
 }

@@ -38,7 +38,7 @@ async function tellOfDamagedSecrets(): Promise<void> {
   const files = await takeDamagedFiles();
   if (files.length === 0) return;
   const { providers, updateProvider } = useSettingsStore.getState();
-  // The message sends the user to the settings. Without their keys, the providers there must not be shown as connected.
+  // The toast sends the user to the settings, which must not show a provider as connected when its key is lost.
   for (const { id } of providers) updateProvider(id, { status: "unchecked" });
   const { secretsDamagedTitle: title, secretsDamagedDetail } = getI18n().settings;
   // All these files are in the same folder, so only the first one is shown with its path.

@@ -10,7 +10,10 @@ const log = createLogger("kept-records");
  */
 const QUIET_MS = 3000;
 const LONGEST_QUIET_MS = 30_000;
-/** A large workbook holds up the page while it is written, so it is written more seldom. */
+/**
+ * Writing a large workbook holds up the page. So the longer a record took to write, the longer it must stay unchanged
+ * before it is written again.
+ */
 const QUIET_FOR_EACH_MS_OF_WRITING = 10;
 
 interface RecordSource<Value> {

@@ -12,8 +12,8 @@ export function toPlainHtml(markdown: string): Blob {
   // Pictures are left out: those of a conversation lie on this computer alone.
   for (const picture of body.querySelectorAll("img")) picture.remove();
   for (const cell of body.querySelectorAll("td, th")) {
-    // Numbers that Excel would change are marked as text: it makes 471 of the article number "00471" and a date of the
-    // size "10-12", rounds the number of a parcel and takes the "+" off a telephone number.
+    // Marks numbers as text if Excel would change them. It would turn the article number "00471" into 471 and the size
+    // "10-12" into a date, round a parcel number, and drop the "+" of a telephone number.
     if (!/^0\d(\d|$)|^\d+[-/E]\d+$|^(\+|\d{4})\d{8,}$/i.test(cell.textContent)) continue;
     for (const [name, value] of Object.entries(asText)) cell.setAttribute(name, value);
   }

@@ -29,7 +29,9 @@ interface SubagentActivityCardProps {
   items: readonly SubagentActivityItem[];
 }
 
-/** Everything that a turn has delegated: a row for each subagent, or one line if the calls hold no record of any. */
+/**
+ * Everything that a turn has delegated: a row for each subagent, or one line if the tool calls have no record of them.
+ */
 export function SubagentActivityCard({ items }: SubagentActivityCardProps) {
   const { conversationId } = useChatScope();
   const runs = [...new Map(items.flatMap(({ runs = [] }) => runs).map((run) => [run.key, run])).values()];

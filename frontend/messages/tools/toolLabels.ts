@@ -40,9 +40,9 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
 }
 
 /**
- * Describes a call of the `mcp` tool that only looks for a server or for its tools. The server's name is shown without
- * the "tavo_" and the code that the host puts around it. Names without Latin letters all become "server" there, so that
- * one is left out.
+ * Describes a call of the `mcp` tool that only looks for a server or for its tools. The host calls a server
+ * "tavo_<name>_<code>", of which only the name is shown. A name without Latin letters becomes "server" there, which is
+ * left out.
  */
 function gatewayLabel(input: ToolInput, status: ToolStatus): string {
   const action = ["describe", "search", "connect"].find((each) => input?.[each]);

@@ -196,7 +196,7 @@ export class AnswerWriter {
 
   async #keepFiles(call: Parameters<typeof snapshotToolFileEffects>[1]): Promise<void> {
     const areKept = await snapshotToolFileEffects(this.#conversationId, call, this.#workspacePath);
-    // Have the views look for the conversation's files again: those outside its folders can be found only from now on.
+    // Files outside the conversation's folders can be found only from now on, so have the views look for them again.
     if (areKept) useChatStore.getState().outputsChanged(this.#conversationId);
   }
 

@@ -49,7 +49,7 @@ class ImageGenerationModelPolicy {
 
 export const imageGenerationModelPolicy = new ImageGenerationModelPolicy();
 
-/** Whether the model can make pictures, and the host knows an API by which this provider lets it do so. */
+/** Whether the model can make pictures, and the host knows the provider's API for that. */
 function canGenerateImages(provider: ProviderConfig, model: ProviderModel): boolean {
   const hasApiOfOwn =
     isEnterpriseImageGenerationModel(provider, model.id) ||

@@ -29,8 +29,8 @@ export function createKeyActions(
     const before = keyOf();
     try {
       const stored = await getSecret(providerSecretName(providerId));
-      // The user may have entered a newer key during the read, or it may not be written yet. The one from the secret
-      // store is then out of date.
+      // If the user has entered a newer key during the read, or one that is not written yet, the stored key is out of
+      // date.
       const isOutdated = keyWriter.isWriting(providerId) || keyOf() !== before;
       if (get().secretStoreError === null && (!stored || isOutdated || stored === before)) return;
       set((state) => {

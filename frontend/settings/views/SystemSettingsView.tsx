@@ -35,7 +35,7 @@ export function SystemSettingsView() {
           onInteractOutside={(event) => event.preventDefault()}
         >
           <nav aria-label={t.settings.title} className="flex w-56 shrink-0 flex-col px-2 pt-12.25">
-            {/* On one line with the title of the tab beside it. */}
+            {/* This header is on one line with the title of the tab beside it. */}
             <header className="mb-4 flex items-center justify-between pl-2.5">
               <Dialog.Title className="font-semibold text-h1">{t.settings.title}</Dialog.Title>
               <IconButton label={t.common.close} onClick={close}>

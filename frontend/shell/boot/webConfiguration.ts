@@ -15,8 +15,8 @@ const KEPT = "tavo:web-configuration";
 /** Holds the time at which the host let this tab in, by the host's clock. */
 const ENTERED = "tavo:web-entered";
 /**
- * Each tab sends the time at which it was let in whenever it connects, also after its computer has slept. Only the tab
- * that was let in last keeps running.
+ * Whenever a tab connects, also after its computer has slept, it tells the others when it was let in. Only the tab that
+ * was let in last keeps running.
  */
 const TAB_CONNECTED = "web-tab-connected";
 

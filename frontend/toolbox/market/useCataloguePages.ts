@@ -32,7 +32,7 @@ export function useCataloguePages({ keyword, category, sortBy }: SkillHubQuery) 
       setPages({ ...before, isLoading: true, error: undefined });
       const after = await skillHubClient.listSkills(page, { keyword, category, sortBy }).then(
         ({ total, skills }) => ({
-          // The ranking may change between two requests, so that a skill comes on both pages. It is listed once.
+          // If the ranking has changed between two requests, a skill may be on both pages. It is listed once.
           skills: [...new Map([...before.skills, ...skills].map((skill) => [skill.slug, skill])).values()],
           page,
           hasMore: page * SKILL_HUB_PAGE_SIZE < total,

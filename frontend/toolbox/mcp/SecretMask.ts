@@ -15,7 +15,7 @@ const SHORTEST_SECRET = 10;
  */
 export class SecretMask {
   readonly #scope: "all values" | "env and headers";
-  /** The hidden values as they were written, with their quotes. */
+  /** The hidden values as JSON strings, with their quotes. */
   readonly #literals: string[] = [];
 
   constructor(scope: "all values" | "env and headers") {

@@ -69,8 +69,8 @@ export const useMCPStore = create<McpStore>((set, get) => ({
     const config = { ...entry.config, ...changes, name };
     const secretsOf = (each: McpServerConfig) => JSON.stringify(mapSecrets(each, String));
     const hasNewSecrets = secretsOf(config) !== secretsOf(entry.config);
-    // Values that an older version has stored unencrypted may stay there until they are moved. New values go into the
-    // secret store only.
+    // "plain": values that an older version has stored unencrypted stay so until they are moved to the secret store.
+    // New values must go there at once.
     const secrets = hasNewSecrets && entry.secrets === "plain" ? undefined : entry.secrets;
     put(name, { ...entry, config, templateId, secrets });
     if (hasNewSecrets) keepSecret(name);

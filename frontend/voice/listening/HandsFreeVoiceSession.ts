@@ -60,8 +60,8 @@ const realInput: VoiceInput = {
 };
 
 /**
- * Listens without a button: hands over each utterance as a WAV file of 16 kHz. A session that has failed has let go of
- * the microphone; only a new one listens again.
+ * Listens without a button: hands over each utterance as a WAV file of 16 kHz. After a failure the microphone is
+ * closed, and only a new session listens again.
  */
 export class HandsFreeVoiceSession {
   readonly #publish: (snapshot: VoiceSnapshot) => void;
@@ -73,7 +73,10 @@ export class HandsFreeVoiceSession {
   #resampler: StreamResampler | undefined;
   #waiting: Float32Array[] = [];
   #draining: Promise<void> | undefined;
-  /** Rises whenever the sound is cut, as by a pause. The speech model's answers about earlier sound are ignored. */
+  /**
+   * Rises whenever the sound so far is dropped, for instance by a pause. The speech model's answers about that sound
+   * are then ignored.
+   */
   #revision = 0;
   #needsReset = false;
   #isDisposed = false;

@@ -1,8 +1,9 @@
 const PERIOD_MS = 1000;
 
 /**
- * Calls `check` every second until the returned function is called. `check` looks for signs that the microphone still
- * works. After the page or the computer has slept, these still wait to be handled, so a late check is left out.
+ * Calls `check` every second until the returned function is called. `check` finds out when the microphone or the speech
+ * model last sent anything. After the page or the computer has slept, their messages still wait to be handled, so a
+ * late check is left out.
  */
 export function everySecond(check: () => void): () => void {
   let last = performance.now();

@@ -1,6 +1,9 @@
 const WINDOW_MS = 3000;
 
-/** The last text that was sent to each place. It outlives the panel, which a double click may close and open again. */
+/**
+ * The last text sent to each conversation, and the last one from the home screen. They are not kept in the panel,
+ * because a double click may close it and open it again.
+ */
 const lastDispatch = new Map<string, { text: string; time: number }>();
 
 /** Whether the text may be sent now. The same one within 3 seconds is a double click, or was recognised twice. */

@@ -93,8 +93,8 @@ export class TtsSpeaker {
       return request.signal.aborted ? undefined : sound;
     } catch (error) {
       if (!request.signal.aborted) log.warn(`语音合成失败，已跳过该句：${text.slice(0, 30)}`, error);
-      // The speech service does not answer. The user is not listened to until all texts were spoken or given up, so the
-      // remaining ones are dropped.
+      // The speech service does not answer. The microphone stays paused until every text was spoken or dropped, so drop
+      // the remaining ones.
       if ((error as Error).name === "TimeoutError") this.dropWaiting();
       return undefined;
     } finally {

@@ -18,7 +18,7 @@ export function reportUnsavedWork(): Stop {
     try {
       await useBrowserPanelStore.getState().setFileDirty(tabId, isDirty);
       underway.delete(tabId);
-      // While the host was setting the mark, the file may have been saved or changed again.
+      // While the host was marking the tab, the file may have been saved or changed again.
       report();
     } catch (error) {
       underway.delete(tabId);

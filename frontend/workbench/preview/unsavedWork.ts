@@ -45,8 +45,8 @@ export function dropUnsavedWork(path: string): void {
 }
 
 /**
- * Calls back when the work on a file is saved or given up while no viewer is mounted for it. Needed by work that holds
- * more than memory, such as a worker, which has to be ended then.
+ * Calls back when the unsaved work on a file is saved or given up while no viewer is mounted for it. An open workbook,
+ * for example, then has to end its worker.
  */
 export function whenUnsavedWorkEnds(path: string, callback: () => void): () => void {
   const key = normalizedFsPath(path);

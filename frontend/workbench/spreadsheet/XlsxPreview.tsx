@@ -25,7 +25,7 @@ export default function XlsxPreview(properties: DocumentViewerProps) {
   const { spreadsheetUnavailable } = useTexts(panelTexts);
   const [bytes, setBytes] = useState(() => OpenWorkbook.keptBytes(filePath));
   const [failure, setFailure] = useState<string>();
-  // The file is still open from the last time it was shown, so it need not be read again.
+  // Whether the file is still open from the last time it was shown. Then it need not be read again.
   const [isOpen] = useState(
     () => (OpenWorkbook.unsaved(filePath) ?? OpenGrid.left(filePath, version)) !== undefined,
   );

@@ -2,13 +2,11 @@ import type { FileVersion } from "../preview/fileVersion.ts";
 
 /**
  * What the preview panel gives a viewer that reads its file itself. The panel mounts the viewer anew for each version
- * of the file, so the viewer reads the file only once. It shows `ViewerLoading` while it reads and `ViewerNotice` if
- * that fails, so that the panel is never blank.
+ * of the file. The viewer shows `ViewerLoading` while it reads, and `ViewerNotice` if that fails.
  *
- * A viewer in which the user can edit stores his changes with `keepUnsavedWork`, which also marks the tab. When it is
- * mounted for a file that has such changes, it goes on with them. It saves through `saveEditedFile`, then drops the
- * unsaved work and calls `onSaved`. After a failed save the viewer and the changes stay as they are, and a toast tells
- * the user.
+ * A viewer in which the user can edit stores his changes with `keepUnsavedWork`, and goes on with them when it is
+ * mounted again. It saves through `saveEditedFile`, then drops the unsaved work and calls `onSaved`. If a save fails,
+ * it keeps the changes and shows a toast.
  */
 export interface DocumentViewerProps {
   filePath: string;

@@ -141,7 +141,7 @@ async function isTooLong(bytes: Uint8Array): Promise<boolean> {
     const parts = await OfficePackage.open(bytes);
     let count = 0;
     for (const name of parts.names.filter((part) => /^word\/.*\.xml$/i.test(part))) {
-      // A tab or line break takes about as long to draw as four paragraphs.
+      // A tab or line break counts as four paragraphs, because it takes about as long to draw.
       for (const [, inLine] of (await parts.text(name)).matchAll(/<(?:\w+:)?(?:[pr]|(tab|br|cr|sym))[\s/>]/g))
         count += inLine ? 4 : 1;
       if (count > MOST_PIECES) return true;

@@ -18,8 +18,8 @@ const METADATA_LINE_RE =
 const STATUS_LINE_RE = /^>\s*(\*\*)?(状态|Status)(\*\*)?\s*[:：]/i;
 const DATE_RE = /(?<![\d.])\d{4}(?:-\d\d(?:-\d\d)?|\/\d\d?\/\d\d?|年\d\d?月(?:\d\d?日)?)(?!\d)/g;
 /**
- * Matches a figure with its unit, such as "25kg". Without the unit it would not be found in the source, where no letter
- * may follow a figure.
+ * Matches a figure with its unit, such as "25kg". `SourceText` would not find the 25 alone, because a letter follows it
+ * in the source.
  */
 const NUMBER_TOKEN_RE = /(?<![A-Za-z\d_.,])\d+(?:[.,]\d+)*(?:%|[A-Za-z][A-Za-z\d]*)?/g;
 const QUOTE_RES = [/“([^“”]+)”/g, /「([^「」]+)」/g, /『([^『』]+)』/g, /"([^"]+)"/g];

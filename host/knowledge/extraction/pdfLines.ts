@@ -124,8 +124,8 @@ function joinJustified(line: Line, next?: Line): void {
     [cells[place - 1], cells[place + 1]].some((other) => Math.abs((other?.gap ?? 0) - gap) < 0.02);
   const words = cells.filter(isEven);
   const first = cells[cells.findIndex(isEven) - 1];
-  // The prices in a table row may stand equally far apart too, often above a note. So at least one of the cells must be
-  // a word.
+  // The prices in a table row may be evenly spaced too, often with a note below them. So at least one of the spaced
+  // cells must be a word.
   const isText = words.some(({ text }) => /^\p{L}+\W?$/u.test(text));
   if (!first || !next || !isText) return;
   const isUnderFirst = next.start > first.start - 0.1 * size;
@@ -169,8 +169,9 @@ function rightEdgesOf(lines: readonly Line[]): number[] {
 }
 
 /**
- * Finds the rows of narrow tables, whose cells stand as close together as words. Two lines below each other are rows if
- * their cells begin at the same places, or if they have their figures at the same positions.
+ * Finds the rows of narrow tables, whose cells stand as close together as words. Two neighbouring lines are rows if
+ * their cells begin at the same distance from the left, or if their words and figures follow each other in the same
+ * order.
  */
 function rowsAmong(lines: readonly Line[]): ReadonlySet<Line> {
   const rows = new Set<Line>();

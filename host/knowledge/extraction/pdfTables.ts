@@ -103,8 +103,8 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
         if (row !== fullest && headings.has(side === below ? row : near)) break;
         const space = row === fullest ? 0 : (spaces.get(side === below ? row : near) ?? 0);
         usual ||= space;
-        // If a later row does not fit, the table ends at a wide space before that row. Above the fullest row this is
-        // the widest space. Below it, it is the last wide one, because a total may stand apart from the rows.
+        // If a later row does not fit, the table ends at a wide space before that row: above the fullest row at the
+        // widest one, below the fullest row at the last one, because a total may stand apart from the other rows.
         const isWide = space > 1.2 * Math.max(usual, side === below ? 0 : widest);
         if (isWide) [end, widest] = [fitting.length, space];
         if (!fits(row, columns)) {
@@ -118,8 +118,8 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
       for (const row of fitting) tables.set(row, fullest);
     }
   }
-  // The lines between two tables are the heading of the lower one. Only those down to the last line with figures still
-  // belong to the upper one.
+  // Of the lines between two tables, those down to the last one with figures belong to the upper table. The rest are
+  // the heading of the lower one.
   const starts = [0];
   for (const [place, row] of rows.entries()) {
     const above = rows[place - 1];
@@ -156,8 +156,8 @@ function isNextHeading(rows: readonly Line[], place: number): boolean {
 }
 
 /**
- * How far each line stands below the lowest one before it. The line directly before it may be higher: beside a name of
- * several lines, the figures stand at the top again.
+ * How far each line stands below the lowest line before it. That need not be the previous line: beside a name of
+ * several lines, the figures begin at the top again.
  */
 function spacesAbove(lines: readonly Line[]): ReadonlyMap<Line, number> {
   const spaces = new Map<Line, number>();

@@ -288,7 +288,10 @@ function snippets({ title, content }: WikiPage, terms: string[]): string[] {
   return found;
 }
 
-/** Puts the headings above a text before it. A price alone would be taken for the price of whatever was asked about. */
+/**
+ * Puts a text's headings in front of it. Without them, a price would be taken for the price of whatever was asked
+ * about.
+ */
 function withPlace(text: string, above?: Line): string {
   return above ? `${withPlace(shortened(above.text, SNIPPET_LENGTH), above.above)} › ${text}` : text;
 }

@@ -1,6 +1,8 @@
 import { defineTexts } from "../language.ts";
 
-/** The two war rooms. What they share with the other screens is in `marlun`. */
+/**
+ * The texts of the digital human's two war room screens. Those that its other screens use as well are in `marlun.ts`.
+ */
 export const warroomTexts = defineTexts(
   {
     broadcast: {

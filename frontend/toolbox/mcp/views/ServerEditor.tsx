@@ -58,7 +58,7 @@ export function ServerEditor({ mode, editingName }: { mode: EditorMode; editingN
       const configs = parse();
       if (configs.length === 1) setDraft(draftOf(configs[0]));
     } catch {
-      // The text cannot be parsed yet, so the other mode does not take it over.
+      // What was entered cannot be parsed yet, so it is not carried over between form and JSON.
     }
     setFault(undefined);
     useMcpTab.setState({ editor: { mode: next, editingName } });

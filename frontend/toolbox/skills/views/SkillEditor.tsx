@@ -79,7 +79,7 @@ export function SkillEditor({ skill, onClose }: { skill?: SkillDefinition; onClo
       serializeSkillMd(Object.fromEntries(touched), instructions, original),
       skill,
     );
-    // That a skill is switched off is stored under its file and name, so a renamed skill would be on again.
+    // Which skills are switched off is stored by file and name, so a renamed skill would be on again.
     if (wasOff && skill.name !== form.name) {
       switchSkill(
         { ...skill, name: form.name, filePath, source: filePath === skill.filePath ? skill.source : "user" },

@@ -25,7 +25,7 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
     // `dateNF` is for dates in the default format, which follows the reader's country. By itself the library would
     // write "3/5/26".
     const options = { dense: true, cellStyles: true, cellNF: true, dateNF: "yyyy/m/d" };
-    // A web page is decoded here, because the library would take each for UTF-8.
+    // A web page is decoded here, because the library would read it as UTF-8 whatever its encoding.
     const source = isPage ? read(decodePage(bytes), { ...options, type: "string" }) : read(bytes, options);
     return convertPlainWorkbook(source);
   } catch (cause) {

@@ -41,8 +41,8 @@ export class ArrayWatch {
   }
 
   /**
-   * The cells that array formulas fill on the sheet whose cells are `cells`. A formula fills nothing if another cell
-   * with content is in its way.
+   * The areas that array formulas fill on a sheet; `cells` is the sheet's content. A formula fills nothing if another
+   * cell with content is in its way.
    */
   areasOn(sheetId: string, cells: Cells): Area[] {
     const areas = [...this.#formulas.values()].flatMap(({ sheetId: id, row, column }) => {

@@ -130,8 +130,8 @@ export class OpenWorkbook {
     this.#session.element.remove();
     if (OpenWorkbook.unsaved(this.#filePath) !== this) {
       if (this.#isLoaded) formers.set(this.#filePath, this);
-      // If the file has changed on disk, the view that takes this one's place shows this editor again at once, by
-      // `showFormer`, until it has read the file. In all other cases the editor is no longer needed.
+      // If the file has changed on disk, the next view shows this editor again at once (`showFormer`) while it reads
+      // the file. Otherwise the editor is no longer needed.
       setTimeout(() => this.#session.element.isConnected || this.#dispose());
       return;
     }

@@ -44,11 +44,11 @@ export interface ReadWorkbook {
   /** The content of the workbook. The editor does not copy this object, but changes it. */
   snapshot: Snapshot;
   outline: WorkbookOutline;
-  /** The places of the file's formulas, by the ids of the sheets. */
+  /** The cells that have a formula in the file, as `placeOf` numbers them, by sheet id. */
   formulas: Record<string, Set<number>>;
   /** Gives the pictures of each sheet. This can take a second, so it is called once the cells are drawn. */
   readPictures(): Promise<SheetPicture[][]>;
-  /** Brings all cells once more, for the worker that computes the formulas. */
+  /** Through this port, the worker that computes the formulas gets its own copy of all cells. */
   cells: MessagePort;
 }
 
@@ -237,7 +237,7 @@ export class WorkbookEditorSession {
           const v = resultIn(sheet, row, column);
           cells[row] ??= cellsOf(sheet, all, row);
           cells[row][column] = { ...cells[row][column], v };
-          // The next `takeChanges` has to return this row, too, since the formula may fill other cells by then.
+          // The next `takeChanges` has to return this row again: the formula may no longer fill this cell by then.
           this.#rows?.note(id, row);
         }
       }

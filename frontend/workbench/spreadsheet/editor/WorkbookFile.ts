@@ -36,7 +36,7 @@ export class WorkbookFile {
     return this.#adapter.workbook;
   }
 
-  /** The places of the file's formulas, by the ids of the sheets. */
+  /** The cells that have a formula in the file, as `placeOf` numbers them, by sheet id. */
   get formulas(): Record<string, Set<number>> {
     const sheets = Object.entries(this.snapshot.sheets).map(([id, { cellData = {} }]) => {
       const places = new Set<number>();

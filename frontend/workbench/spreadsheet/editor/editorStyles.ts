@@ -34,7 +34,10 @@ const texts = [
 let sheet: CSSStyleSheet | undefined;
 let users = 0;
 
-/** Adds the editor's styles to the page. Gives the function that removes them again, with the last editor. */
+/**
+ * Adds the editor's styles to the page. Call the returned function when the editor goes: after the last one, the styles
+ * are removed.
+ */
 export function addEditorStyles(): () => void {
   sheet ??= makeSheet();
   if (users++ === 0) document.adoptedStyleSheets.push(sheet);

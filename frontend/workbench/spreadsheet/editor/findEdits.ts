@@ -116,8 +116,8 @@ function hidesOtherRows({ sheets }: WorkbookOutline, { sheets: shown, resources 
 const COUNTS_SHOWN_ROWS = /\b(SUBTOTAL|AGGREGATE)\(/i;
 
 /**
- * Whether a change takes the link off a cell. A link with a text of its own stays when the text is reworded. A link
- * that is shown as its address goes when the address changes.
+ * Whether a change removes the link from a cell. If the cell shows the link's own address, any new text does. If it
+ * shows another text, that can be reworded and the link stays.
  */
 function losesLink(before: ICellData | undefined, now: ICellData | undefined): boolean | undefined {
   const link = linkOf(before);

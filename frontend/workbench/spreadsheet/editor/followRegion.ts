@@ -10,8 +10,8 @@ import { regionalWritingOf } from "./regionalWriting.ts";
 import { NUMBER } from "./toEditorSnapshot.ts";
 
 /**
- * Whether a function needs more than one argument. Asks the library's list of all functions, not an editor: all open
- * editors use this, and the one that was asked may be closed before the others.
+ * Whether a function needs more than one argument. Looks into the library's list of functions and not into an editor's,
+ * because all open editors use this, and any of them may be closed.
  */
 const needsSeveral = (functionName: string) =>
   ALL_IMPLEMENTED_FUNCTIONS.some(([Kind, name]) => name === functionName && new Kind(name).minParams > 1);

@@ -3,9 +3,9 @@ import type { FilteredColumn } from "../../../../shared/workbook/readFilters.ts"
 import type { Worksheet } from "../../../../shared/workbook/readWorkbook.ts";
 
 /**
- * Converts the filter of a sheet for the editor. The editor must know which rows the filter hides, and which are merely
- * hidden: only the former are skipped when the user changes the rows around them, and in totals of visible rows. It
- * knows one filter for each sheet.
+ * Converts the filters of a sheet for the editor, which knows only one for each sheet. It must know which rows are
+ * hidden by the filter and not by hand: only those are skipped in totals of visible rows, and when the user changes the
+ * rows around them.
  */
 export function toEditorFilter(
   { filters, rows }: Worksheet,

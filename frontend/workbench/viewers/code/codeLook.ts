@@ -9,10 +9,7 @@ export interface CodeLook {
   /** The language of the text, as `resolveLanguage` knows it. */
   language: string;
   dark: boolean;
-  /**
-   * Wraps long lines, as texts in sentences need it. If this is not set, code keeps its long lines, and text without a
-   * grammar is wrapped.
-   */
+  /** Whether long lines are wrapped. By default this is true only for a text without a grammar, so not for code. */
   wrapsLines?: boolean;
   /** Leaves room for a notice that lies over the beginning of the text. */
   paddedForBanner?: boolean;

@@ -48,7 +48,8 @@ async function renew(): Promise<void> {
   const text = JSON.stringify(values);
   if (text === copied) return;
   const revision = storedRevision() + 1;
-  // Stored before the host gets the copy: if the storage is full, this throws, and the copy doesn't get ahead of it.
+  // Stored before the host gets the copy: if the storage is full, this throws, and the host's copy never has a higher
+  // revision than the storage.
   localStorage.setItem(REVISION, String(revision));
   await desktop.invoke("window:copy-storage", { revision, values } satisfies StorageCopy);
   copied = text;

@@ -42,8 +42,8 @@ function watchScale(): void {
 }
 watchScale();
 
-// `bridge/layers/` loads only when needed. If it added its listeners then, the page's own would get every key before
-// them. So these are added now and call it once it is there.
+// `bridge/layers/` is loaded only when needed. Listeners added then would get each key after the page's own. So they
+// are added now, and call `bridge/layers/` once it is there.
 const layerAccess: LayerAccess = { desktop };
 Object.defineProperty(globalThis, "tavoDesktopLayerAccess", { value: layerAccess });
 for (const type of ["keydown", "keyup", "paste", "dragenter", "dragover", "dragleave", "drop"]) {

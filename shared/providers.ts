@@ -47,7 +47,10 @@ export const LONG_CONTEXT = 512_000;
 /** How a model's reasoning is controlled; "uncontrollable" when it reasons but no way is known. */
 export type ReasoningKind = "anthropic" | "openai-reasoning" | "qwen" | "uncontrollable";
 
-/** How images in a tool's result reach the model. "none": it takes no images at all. */
+/**
+ * How images in a tool's result reach the model. "workaround": as a user message, where the API takes only text in a
+ * result. "none": the model takes no images at all.
+ */
 export type ToolResultImages = "workaround" | "none";
 
 /** What a model can do, merged from every source that knows it. Stored with the model. */

@@ -14,13 +14,13 @@ export interface RunRights {
   /** Nobody watches the run. So a model that cannot be reached is tried for longer. */
   isUnattended: boolean;
   /**
-   * May mail people whom the user has written to before. Other people's runs may not: they could have his customers
-   * written to in his name.
+   * May mail people whom the user has written to before. Runs that other people begin may not: they could make the
+   * agent write to the user's customers in his name.
    */
   mailsCorrespondents: boolean;
   /** May mail people who have written to the user, in answer to their mail. */
   answersMails: boolean;
-  /** May mail anybody whom it finds during the run, but only with attachments that its message names. */
+  /** May mail anybody whom it finds during the run, but only attach files that the scheduled task's text names. */
   mailsFound: boolean;
   /** The run may change the memory, skills, experts, tasks and tools. */
   learns: boolean;
@@ -33,7 +33,7 @@ export interface RunRights {
    * tools for strangers.
    */
   hearsMemory: boolean;
-  /** May read the user's mail and his other chats. Runs in a group may not, since everybody there reads the answer. */
+  /** May read the user's mail and his other chats. Runs in a group chat may not: everybody there reads the answer. */
   readsMails: boolean;
   /** The answer is read in the program's window, with its sources, files and drawings; elsewhere as text alone. */
   isShown: boolean;

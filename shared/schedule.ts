@@ -43,7 +43,7 @@ export interface ScheduledTask {
   projectId: string;
   /** The chat channel through which every result is pushed. */
   outputChannelId?: string;
-  /** The chat of that channel in which the task was asked for. Without it the channel's recipients get the results. */
+  /** The chat in which the task was asked for: it gets the results. Without it, the channel's recipients get them. */
   outputSessionKey?: string;
   /** Whether the user lets its runs mail people whom `prompt` does not name. Absent until he has said so. */
   mailsFound?: boolean;

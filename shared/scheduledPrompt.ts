@@ -1,4 +1,4 @@
-/** The whole answer of a task that has found nothing new, if its text says not to disturb the user then. */
+/** The whole answer of a scheduled task that has found nothing new and whose prompt wants no message in that case. */
 const NO_NEWS = "—";
 
 /**

@@ -17,7 +17,8 @@ export function watchEntries(): void {
   });
   listen("submit", ({ target: form }) => {
     const [field, another] = [...written].filter((each) => form instanceof Element && form.contains(each));
-    // A form with several fields may come back with an error, and its texts are still needed.
+    // If only one field was filled in, as in a search form, its text has been sent and is no longer unsaved. A form
+    // with several fields may come back with an error, and its texts are still needed.
     if (field instanceof HTMLInputElement && !another) written.delete(field);
   });
   // When the user returns to a page, the browser also restores what he had written there.

@@ -2,8 +2,8 @@ import type { Protocol } from "devtools-protocol";
 import { launchCommand } from "../system/command.ts";
 
 /**
- * If macOS brings an address back within this time after it was passed on, it is dropped. Otherwise it could go back
- * and forth for ever.
+ * If macOS sends an address back to our browser within this time after it was passed on, it is dropped. Otherwise it
+ * could go back and forth for ever.
  */
 const RETURN_LIMIT_MS = 5000;
 const justOpened = new Set<string>();

@@ -35,10 +35,10 @@ export class PageQuestions {
   readonly #session: DevToolsSession;
   readonly #frames: PageFrames;
   readonly #attendant: PageAttendant;
-  /** Aborted when the document is replaced. */
+  /** Withdraws open questions about the current document. Aborted when that is replaced. */
   #document = new AbortController();
   #dialog = new AbortController();
-  /** Aborted when the document is replaced or a load is stopped. */
+  /** Withdraws open password dialogs. Aborted when the document is replaced or a load is stopped. */
   #passwords = new AbortController();
   readonly #logins = new Map<string, ReturnType<LoginAsker["askLogin"]>>();
   #open = 0;

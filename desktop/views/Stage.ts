@@ -17,7 +17,7 @@ export class Stage implements ViewStage {
   readonly #window: AppWindow;
   readonly #questions = new Map<number, OpenQuestion>();
   #view: WebView | undefined;
-  /** The view is hidden but will be shown again soon. Until then its page's questions wait. */
+  /** The view is hidden but will be shown again soon. Until then, its page's dialogs and permission requests wait. */
   #isCovered = false;
   #bounds: Rectangle | undefined;
   /**

@@ -154,11 +154,11 @@ export interface View {
 export interface ViewStage {
   /** The view that can be seen now. */
   readonly view: View | undefined;
-  /** Replaces the view that was shown. Call it before waiting for a load, or nobody sees dialogs that open then. */
+  /** Replaces the shown view. Call it before waiting for a load, or nobody sees dialogs that open during the load. */
   show(view: View): void;
   /**
-   * Hides the current view. Its page's questions are then answered without the user. If the view is given as
-   * `returning`, it will be shown again soon, and its questions wait until then.
+   * Hides the current view. The dialogs and permission requests of its page are then answered without the user. If the
+   * view is given as `returning`, it will be shown again soon, and they wait until then.
    */
   hide(returning?: View): void;
   /** The place in CSS pixels of the window's page. Nothing is visible before this is set; an empty one is ignored. */

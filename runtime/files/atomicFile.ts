@@ -84,8 +84,8 @@ export function whenFreeSync<Result>(work: () => Result): Result {
 }
 
 /**
- * Ignores the errors of network drives and synced folders that support no permissions or no `sync`. The file is then
- * written without.
+ * Ignores the errors of network drives and synced folders that support no permissions or no `sync`, so that the file is
+ * written all the same.
  */
 function unlessUnknown(error: unknown): void {
   const { code = "" } = error as NodeJS.ErrnoException;

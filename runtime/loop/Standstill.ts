@@ -7,7 +7,7 @@ import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
  */
 const LIMIT = 100;
 const COST_WITHOUT_NEWS = 5;
-/** The points for repeating a call that has failed before, although nothing has changed since. */
+/** Repeating a failed call, although nothing has changed since, costs this many of the `LIMIT` points. */
 const COST_OF_FAILING_AGAIN = 25;
 /**
  * A model that waits for a download checks it again and again. So a call that takes at least this long costs only a
@@ -23,8 +23,8 @@ export class Standstill {
   readonly #pauseMs: number;
   #cost = 0;
   /**
-   * The points of the most expensive call in the present answer. Only that call counts, because ten calls of one answer
-   * can fail for the same reason.
+   * What the most expensive call of the current answer has cost, in points. Only that call counts, because ten calls of
+   * one answer can fail for the same reason.
    */
   #costOfAnswer = 0;
   #callStart = 0;

@@ -153,7 +153,8 @@ export class ModelRegistry {
       return current?.type === "oauth" ? current : credential;
     } catch (error) {
       if (!(error instanceof Failure && error.code === "models.signInNeeded")) throw error;
-      // Another process of the program may have been faster. Then the new tokens that it has stored are valid.
+      // Another process of the program may have refreshed the token first, so that this attempt was refused. The new
+      // tokens that it has stored are then valid.
       const stored = await this.#credentials.read(providerId);
       if (stored?.type === "oauth" && lasts(stored)) return stored;
       await this.#credentials.delete(providerId);

@@ -14,8 +14,8 @@ const SAFETY_MARGIN = 0.02;
 const SUREST_SHARE = 0.6;
 
 /**
- * The share of the free space, beside instructions and prompt, that an answer and its tool results may take up. A
- * summary spares the newest messages up to half of that space, so the model reads these in full.
+ * An answer and its tool results may take up this share of the space beside instructions and prompt. A summary spares
+ * the newest messages up to half of that space, so the model still reads these in full.
  */
 const LATEST_SHARE = 0.45;
 

@@ -99,7 +99,8 @@ export class SessionHistory {
       if (message.role === "user") return [recorded];
       const calls = message.content.filter((part) => part.type === "toolCall");
       const resultOf = (call: (typeof calls)[number]) =>
-        // This id must be the same whenever the file is opened, because a later summary may refer to it.
+        // The stand-in for a missing result must have the same id whenever the file is opened, because a later summary
+        // may refer to it.
         results.get(call.id) ?? {
           id: `${id}/${call.id}`,
           turn,

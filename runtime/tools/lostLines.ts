@@ -38,7 +38,7 @@ function changesByPlace(lines: Set<string>, others: Set<string>): Map<string, st
   return changes;
 }
 
-/** For a line: `own` counts its words that stood in no other line, `kept` those of them that any new line has. */
+/** `own` counts the words of an old line that no other old line has, `kept` those of them that a new line has. */
 function wordsKeptIn(added: string[], before: Set<string>): (line: string) => { own: number; kept: number } {
   const counts = new Map<string, number>();
   for (const word of [...before].flatMap(wordsOf)) counts.set(word, (counts.get(word) ?? 0) + 1);

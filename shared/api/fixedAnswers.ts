@@ -1,5 +1,5 @@
-// These routes always give the same answer and do nothing. The page itself keeps the chat channels and sends messages
-// to them.
+// These routes do nothing and always answer the same. They are kept for programs that start the host and call its API.
+// The page itself stores the chat channels and sends messages to them.
 import { type Done, type Nothing, route } from "./route.ts";
 
 export const listImChannels = route<Nothing, never[]>("GET", "/im/channels");

@@ -60,7 +60,7 @@ export const readMemoryFile = route<{ filename: string }, { filename: string; co
   "/memory/content",
 );
 
-/** The host always refuses this, since memory files can't be deleted. */
+/** Always refused, since memory files can't be deleted. Kept for programs that start the host and call its API. */
 export const removeMemoryFile = route<{ filename: string }, { removed: true }>(
   "DELETE",
   "/memory/content",

@@ -35,8 +35,8 @@ export interface NoticeAuditQuery {
 export const queryNoticeAudit = route<NoticeAuditQuery, NoticeAuditEntry[]>("GET", "/notice-audit");
 
 /**
- * These three routes store nothing and always answer the same. Waiting notices are kept by the commands
- * `notice_inbox_…`.
+ * These three routes store nothing and always answer the same. They are kept for programs that start the host and call
+ * its API. Waiting notices are kept by the commands `notice_inbox_…`.
  */
 export const readNoticeInbox = route<Nothing, never[]>("GET", "/notice/inbox");
 export const countUnreadNotices = route<Nothing, { count: 0 }>("GET", "/notice/unread-count");

@@ -38,7 +38,7 @@ export interface KnowledgeGraph {
 }
 
 export interface KnowledgeEvidenceSummary {
-  /** Figures, dates and quotations that none of their page's sources holds. */
+  /** How many figures, dates and quotations are in none of their page's sources. */
   suspectCount: number;
   errorCount: number;
   /** Pages that cite a file which is not there. */

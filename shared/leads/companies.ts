@@ -103,7 +103,7 @@ export interface CompanyChoice {
   companyIds?: string[];
   companyQuery?: CompanyQuery;
   excludedCompanyIds?: string[];
-  /** How many of the results the user was shown as chosen. When it is another number by now, nothing is done. */
+  /** How many results the user saw as chosen. If the filter finds another number by now, nothing is done. */
   expectedCount?: number;
 }
 

@@ -65,7 +65,7 @@ export interface StoredOutreachDraft extends OutreachDraft {
   jobId: string;
   status: OutreachDraftStatus;
   sentAt: number | null;
-  /** When the latest outreach mail to the company was sent, as its follow-ups say. */
+  /** When the latest outreach mail to the company was sent, according to the company's follow-ups. */
   lastMailAt: number | null;
   /** The company is lost as a customer or has declined an offer, so it may have asked for no more mail. */
   hasDeclined: boolean;
@@ -151,9 +151,10 @@ export interface MailedDraft {
 /** The customer database's part in sending a mail: it checks the mail before and notes it afterwards. */
 export interface CustomerMails {
   /**
-   * Returns the outreach draft of this conversation that the mail sends, if it sends one. An automatic mail, about
-   * which the user is not asked, is rejected if it fails a check; the reason tells why he has to send it himself. A
-   * mail without the changes that he has made to its draft is rejected too, once for each change.
+   * Returns the conversation's outreach draft that the mail sends, if it sends one. An automatic mail, about which the
+   * user is not asked, is rejected if it fails a check; the reason tells why he has to send it himself. After the user
+   * has edited the draft, the first mail that differs from it is rejected, too, so that the agent learns of his
+   * changes.
    */
   admit(
     conversationId: string,
@@ -178,7 +179,7 @@ export interface OutreachSendContext {
   draftStatus: OutreachDraftStatus | null;
   draftSubject: string | null;
   draftBody: string | null;
-  /** When the latest outreach mail to the company was sent, as its follow-ups say. */
+  /** When the latest outreach mail to the company was sent, according to the company's follow-ups. */
   lastMailAt: number | null;
   primaryDomain: string | null;
   websiteUrl: string | null;

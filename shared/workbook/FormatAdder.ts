@@ -25,7 +25,7 @@ function withAttributes(xml: string, element: string, attributes: Record<string,
 export class FormatAdder {
   readonly #text: string;
   readonly #prefix: string;
-  /** Where each list of the styles stands in the text, by the list's name. */
+  /** Where each list in the styles, such as "cellXfs", stands in the text, by its element's name. */
   readonly #lists = new Map<string, Span>();
   /** Where each cell format stands in the text, in the order of their numbers. */
   readonly #formats: Span[] = [];

@@ -47,8 +47,7 @@ export interface ChangedWorkbook {
 
 /**
  * Changes these cells of a workbook, and the results that depend on them. All else stays as it is, byte for byte,
- * except for cells that hold one of `textsOfLines`: they are set to wrap, since Excel would show an address of several
- * lines in one.
+ * except that cells with one of `textsOfLines` are set to wrap: Excel would otherwise show their lines as one.
  */
 export async function changeCells(
   bytes: Uint8Array,
@@ -168,8 +167,8 @@ function placeFinder(
 }
 
 /**
- * Turns a text into the day or number that the cell should hold. JSON has no days, and scripts pass on prices as they
- * have written them for people.
+ * Turns a text into the day or number that the cell should hold. JSON has no days, and scripts often give a price as
+ * people read it, such as "$12.40".
  */
 function writtenValue(content: NewContent, before: CellValue, pattern: string, date1904: boolean): CellValue {
   if (content === null || content === "") return undefined;

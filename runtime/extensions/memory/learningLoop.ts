@@ -28,8 +28,8 @@ const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0 };
 const closedMark = (sessionFile: string) => join(dirname(sessionFile), "memory-closed");
 
 /**
- * Excludes the conversation from reviews for good, because it contains what others than the user have written. That
- * stays there, even if only the user goes on.
+ * Excludes the conversation from reviews for good, because others than the user have written in it. Their text stays
+ * there, even if only the user goes on.
  */
 export function closeToReviews({ file }: SessionView): void {
   if (!file) return;

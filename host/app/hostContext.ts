@@ -58,7 +58,9 @@ interface StartedHost {
   isQuitting: () => boolean;
 }
 
-/** Makes what the window's bridge and the services share. With this alone the page can start, before the API does. */
+/**
+ * Makes what the window's bridge and the services share. That is enough for the page to start, before the API is ready.
+ */
 export function createHostContext({
   build,
   port,

@@ -103,8 +103,8 @@ export function createMainWindow({
   window.pageChanged.on(() => {
     if (window.program === findBrowser()) return;
     writeFileSync(join(dataDirectory, LAST_BROWSER), window.program);
-    // Web pages and printing use this browser as well. They too need one that the program can control, and a policy may
-    // forbid that for the first.
+    // Use this browser for web pages and printing too. They also need one that the program can control, and a company's
+    // policy may forbid that for the first browser found.
     process.env.TAVOAGENT_BROWSER = window.program;
   });
   window.handle("window:copy-storage", async (copy: StorageCopy) => (await openCopyFile()).replace(copy));
@@ -117,7 +117,7 @@ function installedBrowsers(dataDirectory: string): { program: string; profile: s
   try {
     last = readFileSync(join(dataDirectory, LAST_BROWSER), "utf8");
   } catch {
-    // The file is missing as long as the first browser has always worked.
+    // There is no such file as long as the first browser found has always worked.
   }
   const browsers = findBrowsers().map((program, index) => ({
     program,

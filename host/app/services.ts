@@ -39,8 +39,8 @@ import { windowRoutes } from "../window/windowRoutes.ts";
 import type { HostContext } from "./hostContext.ts";
 
 /**
- * Makes every service once and hands them to each other. Headless mode calls this as well, but serves no routes and
- * calls no `start`. So whatever only the desktop program may run has to begin in one of these.
+ * Makes every service once and hands them to each other. Headless mode calls this as well, but never a domain's
+ * `routes` or `start`. So whatever only the desktop program may run has to begin in one of those two.
  */
 export async function createServices(context: HostContext) {
   const { dataDirectory, isToken, ownsData, window } = context;

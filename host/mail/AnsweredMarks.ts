@@ -5,7 +5,10 @@ import type { MailingAgent } from "./outbox/MailingAgent.ts";
 
 /** Notices that a mail on which an agent works has been answered by a colleague, or by the user in another program. */
 export class AnsweredMarks {
-  /** When the user learned of an answer to a mail that a conversation saw unanswered. Infinity until he does. */
+  /**
+   * For each mail that a conversation has seen unanswered: when the user learned that it was answered. Infinity until
+   * he does.
+   */
   readonly #heardAt = new Map<string, number>();
 
   /** The agent has read these mails. If it knows that one is answered, it may answer it again, on purpose. */

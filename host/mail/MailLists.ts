@@ -63,7 +63,7 @@ export class MailLists {
 type Filters = Omit<MailSearchInput, "accountId" | "mailbox" | "unseen" | "seen"> & { readState: string };
 
 function cacheKey(accountId: string, mailbox: string, input: MailSearchInput): string {
-  // With a filter missing here, a search would show the cached mails of another one.
+  // If a filter were missing here, a search would show the cached mails of another search.
   const filters: EveryMember<Filters> = {
     text: input.text,
     readState: [input.unseen && "unseen", input.seen && "seen"].filter(Boolean).join("+") || "all",

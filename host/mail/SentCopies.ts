@@ -36,7 +36,7 @@ interface SentCopiesContext {
 /** The headers by which a copy in the sent folder is recognised. */
 type MailHead = Pick<ComposedMail, "messageId" | "date" | "subject" | "to">;
 
-/** The first line of the file in which a copy waits. The message itself follows. */
+/** A copy that still has to be made waits in a file. This is the file's first line; the message itself follows. */
 interface OwedCopy {
   accountId: string;
   head: MailHead;
@@ -96,8 +96,8 @@ export class SentCopies {
   }
 
   /**
-   * Deletes the file just before the server gets the message. If the upload then fails, nobody knows whether the server
-   * has stored it, and the folder must not get a second copy.
+   * Makes one copy. Its file is deleted just before the server gets the message: if the upload then fails, nobody knows
+   * whether the server has stored it, and the sent folder must not get a second copy.
    */
   async #put(
     { accountId, head, size }: OwedCopy,

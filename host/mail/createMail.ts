@@ -71,7 +71,7 @@ export function createMail(context: MailContext): Mail {
         // If a mail has HTML, mail programs show that instead of the text.
         const bodies = html ? { html } : { text };
         const { text: words = "" } = await wellFormed({ to: [], subject: "", ...bodies });
-        // With the signature that is added when the mail leaves, or the user would tell the agent to sign it.
+        // Add the signature, as sending the mail does. Otherwise the user would tell the agent to sign it.
         return appendTextSignature(words, (await runtime.get()).preferences.get().signature);
       },
     },

@@ -23,8 +23,8 @@ export async function ollamaWindow(
   const ask = async (path: string, request?: RequestInit) =>
     (await fetch(new URL(path, address), { ...request, signal })).json();
   try {
-    // Without a prompt, this request only loads the model, with the same window as the chat's own request will. That
-    // also holds if another program has had it loaded with another window.
+    // Without a prompt, this request only loads the model. It then has the same window as for the chat's own request,
+    // even if another program has had it loaded with another one.
     await ask("/api/generate", { method: "POST", body: JSON.stringify({ model: modelId }) });
     const { models } = (await ask("/api/ps")) as RunningModels;
     const running = models.find(({ model }) => model === modelId || model === `${modelId}:latest`);

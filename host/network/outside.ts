@@ -31,8 +31,7 @@ export async function proxiesTo(address: URL): Promise<string[]> {
 type Carrier = { addRequest(request: ClientRequest, options: { host: string }): void };
 
 /**
- * An agent for libraries that take one in the place of a `fetch`. Where the way outside leads through a proxy, it
- * reaches encrypted addresses alone.
+ * For libraries that take one of Node's HTTP agents, and no `fetch`. Through a proxy, it reaches only https addresses.
  */
 export const outsideAgent = {
   addRequest(request, options) {
@@ -93,7 +92,7 @@ function outsideDispatcher(adjust: (options: Options) => Options, find: FindProx
       };
       find(address)
         .then(send)
-        // With a proxy, `dispatch` throws errors that it would otherwise report to the handler.
+        // With a proxy, `dispatch` throws some errors and does not report them to the handler, so that is done here.
         .catch((error) => onResponseError?.call(handler, {} as never, error));
       return true;
     },

@@ -41,8 +41,8 @@ export function hasPrivateAddress(
 }
 
 /**
- * Some proxy programs invent an address for each host name, which begins with 198.18 or 198.19. They may also invent an
- * IPv6 address, which would look like one of a private network, so that one is dropped.
+ * Some proxy programs invent an address for each host name. It begins with 198.18 or 198.19. If they invent an IPv6
+ * address as well, that is dropped, because it would look like one of a private network.
  */
 export function withoutInvented(addresses: string[]): string[] {
   const ofTunnel = addresses.filter((address) => /^198\.1[89]\./.test(address));

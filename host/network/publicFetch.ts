@@ -10,8 +10,8 @@ export interface Internet {
   /** All addresses of a host name. */
   resolve(hostname: string): Promise<string[]>;
   /**
-   * The address to which the program really connects for one that was found to be public. Tests put their own server
-   * there.
+   * Where to connect for this public address: to the address itself, except in tests, which lead to a server of their
+   * own.
    */
   route(address: string): string;
   /** This computer's network interfaces; undefined to ask the system for them. */

@@ -7,8 +7,8 @@ import { nameProxyToCommands } from "./proxyVariables.ts";
 const FRESH_MS = 5000;
 
 /**
- * Commands can be told only one proxy for all addresses. It is the one that the proxy script names for this site, for
- * which nearly every script names one: even that of a VPN program, which lets most other sites be reached directly.
+ * Commands can be told only one proxy for all addresses: the one that the proxy script names for this site. Nearly
+ * every script names one for it, even that of a VPN program, which lets most other sites be reached directly.
  */
 const OFTEN_PROXIED = new URL("https://www.google.com");
 /** Hosts that commands reach without a proxy, where a script chooses the proxy. */
@@ -53,8 +53,8 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
     if (performance.now() - readAt > freshMs) reading ??= refresh();
     if (isLoopback(hostname)) return [""];
     await reading;
-    // Commands can't report that their proxy fails, so they get a new one when a request of ours has found no way. Not
-    // at every request, since a slow script would hold up all look-ups of names.
+    // Commands can't report that their proxy fails. So when one of our own requests has found no way, the proxy for
+    // commands is chosen anew. Doing that at every request would let a slow script hold up all look-ups of host names.
     if (isLost) void tellCommands(true);
     const scripted = await script?.proxiesFor(address, isLost);
     if (scripted) return scripted;

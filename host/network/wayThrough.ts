@@ -16,8 +16,8 @@ const ways = new Map<string, Way>();
 export function wayThrough(proxy: string): Way {
   const known = ways.get(proxy);
   if (known) return known;
-  // Node makes the dispatcher for a proxy only as the global one of the whole process, together with the agents. So
-  // they are global for a moment, and then the former ones are restored.
+  // Node makes the dispatcher and the agents for a proxy only as the global ones of the whole process. So they are
+  // global for a moment, until `restore` brings back the former ones.
   const [HTTP_PROXY, HTTPS_PROXY] = Array(2).fill(proxy || "http://none.invalid");
   // Not an `import`, which would load more than this and so hold up every start.
   const http = process.getBuiltinModule("node:http");

@@ -47,7 +47,10 @@ export class GuardedFiles {
     this.#timer = setInterval(() => this.#keepCopies(), HALF_A_DAY_MS).unref();
   }
 
-  /** Copies the files as the program ends. They did not exist at the first start, so that day would have no copy. */
+  /**
+   * Copies the files as the program ends, too. At the very first start they did not exist yet, so that day would have
+   * no copy.
+   */
   async stop(): Promise<void> {
     clearInterval(this.#timer);
     await this.#keepCopies();

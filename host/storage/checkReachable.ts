@@ -36,8 +36,8 @@ function look(path: string): Promise<"folder" | "other" | "silence"> {
     });
   const answer = withinLimit(found, PATIENCE_MS, "No answer").catch(() => {
     silentPaths.add(path);
-    // Checks the folder above as well, and so finds the topmost one that does not answer. Paths below that fail without
-    // a check of their own.
+    // Checks the parent folders as well, up to the topmost one that does not answer. Every path below that one then
+    // fails at once, without a check of its own.
     void checkReachable(dirname(path)).catch(() => {});
     return "silence" as const;
   });

@@ -119,7 +119,7 @@ function readPermissionState(path: string): NotificationPermission["status"] {
     const { status } = JSON.parse(readFileSync(path, "utf8")) as Partial<NotificationPermission>;
     if (status === "granted" || status === "denied") return status;
   } catch {
-    // There is no file yet, so it isn't known whether the system allows notifications.
+    // Nothing has been stored yet, so it isn't known whether the system allows notifications.
   }
   return "unknown";
 }

@@ -70,9 +70,9 @@ export class NewPeople {
   }
 
   /**
-   * Whether an outreach campaign has run in this chat. The user may have stopped it and gone on by himself. Campaigns
-   * write only to people who have never had a mail. So in such a chat, people only count as known if they had a mail
-   * from this chat.
+   * Whether an outreach campaign has run in this chat, even if the user has since stopped it and gone on by himself. A
+   * campaign writes only to people who have never had a mail. So in its chat, the user is also asked about people who
+   * had mails before, unless one of these came from this chat.
    */
   async isOutreach(): Promise<boolean> {
     const messages = await this.#sources.readMessages();

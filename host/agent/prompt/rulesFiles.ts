@@ -2,7 +2,7 @@ import { CONTEXT_FILE_NAMES } from "../../../runtime/resources/contextFiles.ts";
 
 /** The names of files with rules for all of the user's work. */
 export const HOME_CONTEXT_FILENAMES = ["TAVO.md", ...CONTEXT_FILE_NAMES];
-/** These files are only read in folders without a rules file that the agent runtime reads by itself. */
+/** Only read in folders without an `AGENTS.md`, which the agent runtime reads by itself. */
 export const TAVO_FALLBACK_CONTEXT_FILENAMES = ["TAVO.md", ".tavo.md"];
 
 const everyName = new Set(

@@ -30,8 +30,9 @@ function forgetRemovedTurns(
 ): void {
   const turns = session.turns();
   const ids = new Set(stored.map(({ id }) => id));
-  // If the conversation is stored, this message is in it: the page stores a new message before it asks for the answer,
-  // and a message that is being replaced is still there. If it is missing, nothing tells which messages still exist.
+  // A stored conversation contains this message: the page stores a new message before it asks for the answer, and a
+  // message that is being replaced is still there. If it is missing, the conversation isn't stored, and nothing tells
+  // which messages still exist.
   const [storedId = userMessageId] = replacedMessageIds;
   const hasJournal = ids.has(storedId);
   // Also forget the turn of `userMessageId`: if that message is being answered again, the session still has its earlier
@@ -60,8 +61,8 @@ async function seedUnknownTurns(
   stored: readonly ChatMessage[],
   readImages: ReadStoredImages,
 ): Promise<void> {
-  // An empty session is not always new: its only turn may have been deleted. Then the page sends just the new message,
-  // as it always does once a model has answered.
+  // A session is also empty if its only turn was deleted. But then `history` is just the new message: once a model has
+  // answered, the page sends no others.
   const isNew = session.messages.length === 0 && history.length > 1;
   const missing = isNew ? history : unheardIn(stored, new Set(session.turns()));
   const known = [userMessageId, ...replacedMessageIds];
@@ -81,7 +82,8 @@ async function seedUnknownTurns(
 /** The user's messages after the last one that the session knows. It lacks them if their run was stopped early. */
 function unheardIn(stored: readonly ChatMessage[], turns: ReadonlySet<string>): ChatUserMessage[] {
   const loops = stored.flatMap(({ id, loopId }) => (turns.has(id) && loopId) || []);
-  // Messages can be added to a running turn. The session knows these as well if an answer of the same run follows them.
+  // The user can add messages to a running turn. They begin no turn of their own, but the session knows them if an
+  // answer of the same run follows.
   const last = stored.findLastIndex(
     ({ id, role, loopId = "" }) => turns.has(id) || (role === "assistant" && loops.includes(loopId)),
   );

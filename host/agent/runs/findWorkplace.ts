@@ -15,9 +15,9 @@ interface WorkplaceOptions {
 }
 
 /**
- * The folder in which a run works. Usually the user has chosen it, but a stranger's conversation has a folder of its
- * own. Otherwise the agent would take what one stranger has left there for the user's files, and tell the next stranger
- * about them.
+ * The folder in which a run works. Usually the user has chosen it, but each stranger's conversation has a folder of its
+ * own. In a shared one, the agent would think that a file left by one stranger is the user's, and tell the next
+ * stranger about it.
  */
 export async function findWorkplace({
   request: { workspacePath: chosen, chatPlatform },
@@ -30,7 +30,8 @@ export async function findWorkplace({
   }
   await makeFolder(own);
   if (!chosen) return { workspacePath: own };
-  // On a chat platform, the user's own chats use the chosen folder too, so strangers get no access to it.
+  // Strangers may also read the chosen folder, if it holds anything. But on a chat platform, the user's own chats work
+  // in that folder, so strangers get no access to it.
   const isForAll = !chatPlatform && (await readdir(chosen).catch(() => [])).length > 0;
   return { workspacePath: own, ...(isForAll && { materials: chosen }) };
 }

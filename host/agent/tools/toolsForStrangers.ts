@@ -17,7 +17,7 @@ const TOOLS_FOR_STRANGERS = [
   "grep",
   "web_search",
   "http_fetch",
-  // With these two, the agent can send the user himself a message.
+  // In a stranger's run, these two can reach nobody but the user himself.
   "send_channel_message",
   "system_notify",
 ];

@@ -11,7 +11,7 @@ export interface ToldDialog {
 
 /** The result of one action, as the model reads it. */
 export interface BrowserActionOutcome {
-  /** Empty for an action without a name. */
+  /** The action's name; empty if the model gave none. */
   action: string;
   success: boolean;
   data?: unknown;

@@ -41,7 +41,7 @@ function isSameSite({ origin }: URL, next: URL): boolean {
 
 function following(request: OutsideRequest, status: number, staysAtSite: boolean): OutsideRequest {
   const headers = new Headers(request.headers);
-  // On the way to another site, drops the headers that the caller has set: any of them can hold a key for the first.
+  // On the way to another site, drops the caller's own headers: any of them can hold a key for the first site.
   if (!staysAtSite)
     for (const name of [...headers.keys()]) if (!headersForAll.includes(name)) headers.delete(name);
   const becomesGet = status === 303 || (status < 303 && request.method === "POST");

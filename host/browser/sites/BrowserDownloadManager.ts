@@ -36,7 +36,7 @@ export class BrowserDownloadManager {
   readonly #places: DownloadPlaces;
   /** Downloads for which the agent is waiting, the oldest first. Each leaves the set when it begins. */
   readonly #waits = new Set<Wait>();
-  /** By page id: who gets all its downloads, as long as nobody waits for a single one. */
+  /** By page id: the function that takes all downloads of the page, except for those in `#waits`. */
   readonly #claims = new Map<number, (file: Promise<DownloadResult>) => void>();
   /** Paths that running downloads will take, though no file lies there yet. */
   readonly #reserved = new Set<string>();

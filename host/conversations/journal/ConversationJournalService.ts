@@ -95,7 +95,8 @@ export class ConversationJournalService {
   #gather(conversationId: string): GatheredCommits {
     const commits: ConversationJournalEvent[][] = [];
     const results = this.#withLock(conversationId, async () => {
-      // Close this list for further commits first, before anything can fail: one that joined it later would be lost.
+      // From here on, no further commit may join this list: it would be lost. Ensure that first, before anything can
+      // fail.
       if (this.#gathered.get(conversationId) === gathered) this.#gathered.delete(conversationId);
       this.#services.folders.deleted.delete(conversationId);
       const journal = await this.#journal(conversationId);
@@ -200,7 +201,8 @@ export class ConversationJournalService {
 
   async #withLock<Result>(conversationId: string, operation: () => Promise<Result>): Promise<Result> {
     this.#services.folders.of(conversationId);
-    // Later commits must not join those that wait since before this operation: they would overtake it.
+    // Commits called from now on must not join those that are already waiting: they would be written before this
+    // operation, although it was called first.
     this.#gathered.delete(conversationId);
     try {
       return await this.#queues.run(conversationId, operation);

@@ -51,7 +51,7 @@ export class ConversationMessageProjection {
     return this.#messages;
   }
 
-  /** The last `maxTurns` runs before `beforeOffset`. Adjacent messages with one loop id are one run. */
+  /** The last `maxTurns` runs before `beforeOffset`. Adjacent messages with the same loop id are one run. */
   page(
     beforeOffset = this.#messages.length,
     maxTurns = DEFAULT_TURNS,

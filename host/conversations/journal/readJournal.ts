@@ -79,7 +79,7 @@ export async function readJournal(folder: string): Promise<JournalContents> {
   return contents;
 }
 
-/** The bytes of all files from which a conversation's messages are read, perhaps with messages deleted since. */
+/** The bytes of all files from which a conversation's messages are read. They may still contain deleted messages. */
 export async function readJournalBytes(folder: string): Promise<Buffer> {
   const paths = [...EARLIER_FILES, JOURNAL_NAME].map((name) => join(folder, name));
   const parts = await Promise.all(paths.filter(existsSync).map((path) => readFile(path)));

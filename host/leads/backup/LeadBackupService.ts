@@ -51,7 +51,7 @@ export interface LeadBackupOptions {
   /** How many snapshots are kept. */
   retention?: number;
   now?: Clock;
-  /** Runs a repair of the live file, which another process does, at a time when the host isn't writing to it. */
+  /** Runs a repair of the live file while the host isn't writing to it, because another process does the repair. */
   whenFree?: WhenFree;
 }
 

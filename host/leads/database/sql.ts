@@ -49,8 +49,8 @@ function joined(conditions: Condition[], operator: string): Condition {
 export function contains(columns: string[], typed: string): Condition {
   // To SQLite a search pattern ends at a NUL character.
   const text = typed.replaceAll("\0", " ");
-  // LIKE ignores upper and lower case only for ASCII letters. So it accepts any character in place of other letters,
-  // and the slower GLOB then checks the rows found.
+  // LIKE ignores upper and lower case only for ASCII letters. So its pattern has a wildcard for each other letter, and
+  // the slower GLOB then checks the rows found.
   const loose = text.replace(/[^\P{Cased}a-zA-Z]/gu, "_");
   const exact = `*${[...text].map(globOfCharacter).join("")}*`;
   return anyOf(

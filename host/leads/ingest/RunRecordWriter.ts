@@ -19,7 +19,10 @@ export interface TradeParties {
   exporterId: number | null;
 }
 
-/** Stores what a run delivered besides the companies and contacts themselves. The caller holds the transaction. */
+/**
+ * Stores what a search run has found besides companies and contacts: the raw records, trades, shipments, analyses, and
+ * companies in customs data that the user still has to confirm. The caller holds the transaction.
+ */
 export class RunRecordWriter {
   readonly #db: CachedStatementDatabase;
   readonly #run: { id: number; sourceChannel: string };

@@ -12,7 +12,10 @@ export interface CandidateRow {
   role: string;
   source_index: number;
   external_id: string | null;
-  /** The records that name the company, first the one with the best location. Older rows hold only that one. */
+  /**
+   * The customs records that name the company, first the one that says most about its location. Older rows hold only
+   * that first one.
+   */
   evidence_json: string | null;
 }
 

@@ -7,7 +7,7 @@ export interface LeadIngestContext {
   /** The tool's input. */
   query: Record<string, unknown>;
   rawArtifactPath?: string;
-  /** Results with one key form one search batch; one without a key gets a batch of its own. */
+  /** Results with the same key form one search batch. A result without a key gets a batch of its own. */
   taskKey?: string;
   conversationId?: string;
   messageId?: string;

@@ -14,7 +14,10 @@ import { JOB_RECORDS, SEND_MODE } from "./outreachSql.ts";
 const RANDOM_UUID = `lower(hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2)
   || '-' || substr('89ab', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)))`;
 
-/** What each action sets in the campaign and in its jobs, and the status that they must have. `?1` is the time. */
+/**
+ * For each action, the SQL that changes the campaign and its jobs: what to set, and the condition on the present
+ * status. `?1` is the time.
+ */
 const CHANGES: Record<
   OutreachCampaignAction | "retry",
   Record<"campaign" | "jobs", [string, string] | null>

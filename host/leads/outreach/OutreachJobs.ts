@@ -101,8 +101,9 @@ export class OutreachJobs {
    * A company has one profile and one draft, so the result replaces earlier ones. A mail that was already sent is kept
    * as a follow-up.
    *
-   * A job need not be running if the result comes from its own conversation, where the user may tell the agent to go on
-   * or to write something else. It may then also have failed, never have begun, or still have an unsent draft.
+   * The job has to be running, unless the result comes from the job's own conversation. There the user may tell the
+   * agent to go on or to write something else, so the job may also have failed, not have begun, or have an unsent
+   * draft.
    */
   saveResult(result: OutreachResult, conversationId?: string): OutreachJob {
     const { jobId, companyId, profile, primaryProduct, draft, needsReview } = result;
@@ -160,7 +161,7 @@ export class OutreachJobs {
 
   /** Called when the user marks the draft as sent. One whose mail was unconfirmed keeps the time at which it left. */
   markSent(jobId: string, companyId: string): OutreachJob {
-    // The follow-up of this mail may still say "unconfirmed".
+    // The company's follow-ups may list this mail as "unconfirmed". The user has now confirmed it.
     this.#db.run(
       `UPDATE followup_activities AS a SET result = NULL FROM lead_auto_development_drafts d
        WHERE d.job_id = (SELECT id FROM lead_auto_development_jobs WHERE public_id = ?)

@@ -14,7 +14,10 @@ const SEARCH_PREFIX =
 const GENERIC_REQUEST =
   /^(?:继续(?:搜索|查找|开发|找)?|再(?:来|找|搜|试)(?:一些|一次|一批|几个|点)?|更多|好的?|可以|是的?|确认|开始|重试|(?:帮我)?(?:找|开发|搜索)客户|ok(?:ay)?|yes|go on|go ahead|continue|more|retry|try again)吧?[\s。！.!]*$/i;
 
-/** A request about data that is already there, such as those from the customer page. It names nothing to search for. */
+/**
+ * A request about companies that are already stored, such as one sent from the customer page. It names nothing to
+ * search for.
+ */
 const NON_BUSINESS_REQUEST =
   /^(?:请|帮我)*(?:测试|导出|补全)|客户选择集|customer selection|selection_?id|campaign_?id|agent_lead_|^test\b/i;
 

@@ -19,7 +19,8 @@ export function parseJsonLines(lines: string[]): unknown[] {
 
 /** Reads an answer in plain JSON, JSON lines or server-sent events. Several values are returned as a list. */
 export function parseStreamedJson(body: string): unknown {
-  // First the text as a whole: a single line of indented JSON can be valid JSON, too, such as the last text in a list.
+  // Try the text as a whole first: a single line of indented JSON can be valid by itself, such as the last text in a
+  // list.
   const whole = parseJsonOrText(body);
   if (whole !== body) return whole;
   // Skips lines that are no JSON: comments, other fields of an event, and the closing "[DONE]".

@@ -51,7 +51,8 @@ export const companyWriter: ViewWriter = {
     const { name, domain: givenDomain, websiteUrl } = companyFacts(write);
     const domain = ownDomain(givenDomain) || ownDomain(write.changes("website_url") ? websiteUrl : "");
     if (!name && !domain) throw new Error("Company candidate has no identity");
-    // An empty value removes no stored channel, so the statement would succeed and the old address still be there.
+    // Refuse an empty value: it removes no stored channel, so the statement would succeed and the old address still be
+    // there.
     const emptied = ["email", "phone", "linkedin"].find((column) => write.empties(column));
     if (emptied) throw new Error(`${emptied} can be replaced but not removed`);
     if (domain && domain !== company.primary_domain) {

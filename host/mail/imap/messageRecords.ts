@@ -65,7 +65,10 @@ export async function toMessage(fetched: FetchedMessage, source: Buffer, place: 
   };
 }
 
-/** Puts pictures that the HTML shows last. In a long thread, two dozen logos would stand before the attached order. */
+/**
+ * Moves the pictures that the HTML shows to the end. Otherwise a long thread's logos would stand before the attached
+ * order.
+ */
 function filesFirst(attachments: MailAttachmentInfo[], html: string): MailAttachmentInfo[] {
   const shown = shownPictures(html);
   const isShown = ({ contentId = "" }: MailAttachmentInfo) => shown.has(contentId);

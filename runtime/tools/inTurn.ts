@@ -1,6 +1,6 @@
 import { findRealPath } from "../files/findRealPath.ts";
 
-/** For each file, the end of the last change that has been asked for. */
+/** For each file, a promise that settles when the last change asked for is done. */
 const turns = new Map<string, Promise<unknown>>();
 
 /**

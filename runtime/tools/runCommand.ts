@@ -5,7 +5,7 @@ import { requireWorkingFolder } from "./paths.ts";
 import { endProcessTree } from "./processTree.ts";
 import { shownOutput } from "./shownOutput.ts";
 
-/** Part of the message that there is no bash: Windows has none of its own. */
+/** Ends the error message when there is no bash, since Windows has none of its own. */
 export const WHERE_FROM =
   "On Windows it comes with Git for Windows, and is found at the program's next start.";
 

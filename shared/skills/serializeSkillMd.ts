@@ -64,8 +64,8 @@ function linesOf(key: string, value: EditableMetadata[Field]): string[] {
 }
 
 /**
- * Writes the text in a form that both YAML and our own reader, which knows no escapes, read back unchanged. `undefined`
- * if there is none in a single line.
+ * Writes the text on one line, so that both YAML and our own reader, which knows no escapes, read it back unchanged.
+ * `undefined` if that isn't possible.
  */
 function inline(text: string): string | undefined {
   if (text.includes("\n")) return undefined;

@@ -1,5 +1,5 @@
 export const SIDECAR_FILE = ".draft.json";
-/** The folder among the drafts that keeps those which the user has rejected, each as "<name>-<when>". */
+/** The folder among the drafts with those that the user has rejected, each named "<name>-<when>". */
 export const DRAFT_TRASH = ".trash";
 export const DRAFT_TTL_MS = 7 * 24 * 3_600_000;
 

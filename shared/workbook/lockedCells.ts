@@ -35,7 +35,7 @@ export function lockedAreas({ rows, tables }: Worksheet): LockedArea[] {
 export interface Protection {
   rows: Map<number, boolean>;
   columns: boolean[];
-  /** Cells that are locked while their row or column is not, or the other way round, by `placeOf`. */
+  /** The places (`placeOf`) of cells that are locked while their row or column is not, or the other way round. */
   others: Set<number>;
   /** The ranges that everybody may edit although the sheet is protected. */
   free: Area[];

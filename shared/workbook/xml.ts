@@ -49,7 +49,7 @@ export function childrenOf(element: XmlElement | undefined, name: string): XmlEl
   return element?.children.filter((child) => child.name === name) ?? [];
 }
 
-/** An attribute that is a switch: present without being "0" or "false". */
+/** Whether an attribute that is a switch is on: it is present, and not "0" or "false". */
 export function isOn(value: string | undefined): boolean {
   return value !== undefined && value !== "0" && value !== "false";
 }

@@ -15,7 +15,7 @@ const STORAGE_VERSION = 1;
 export interface AuthUser {
   loginName: string;
   accountName: string;
-  /** Skill key and experts are asked for with this code. */
+  /** Requests for the skill key and the experts name the account by this code. */
   accountCode: string;
   /** The sign-in token. Empty when the secret store has lost it or cannot be read. */
   tokenValue: string;
@@ -23,7 +23,7 @@ export interface AuthUser {
   webCode?: string;
   /** Set only after a sign-in with the phone number. */
   phone?: string;
-  /** The hosted models are asked for with this code. */
+  /** Requests for the hosted models name the account by this code. */
   mainAccountCode: string;
   /** This and `kbStatus` hold the service's own words, such as "未开通". */
   digitalHumanStatus: string;

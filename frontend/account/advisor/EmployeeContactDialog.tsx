@@ -32,8 +32,8 @@ export default function EmployeeContactDialog() {
     setState(LOADING);
     setState(await next);
   };
-  // A guest can type a code after an error too. If the code on this computer belongs to an advisor who has left, he
-  // could otherwise reach nobody.
+  // A guest can also type a code after an error. Otherwise, if the code on this computer belongs to an advisor who has
+  // left, the guest could reach nobody.
   const asksForCode =
     state.phase === "bind" || state.phase === "guest-input" || (state.phase === "error" && !isSignedIn);
   return (

@@ -1,6 +1,6 @@
 import { serviceAddress } from "../../shell/services.ts";
 
-/** Nothing where this installation has no payment page. */
+/** Undefined if this installation has no payment page. */
 export function paymentOrigin(): string | undefined {
   return URL.parse(serviceAddress("payment") ?? "")?.origin;
 }
@@ -13,7 +13,10 @@ export function buildModelPaymentUrl(loginName: string, webCode: string, nonce: 
   );
 }
 
-/** Connects to the payment page's server ahead, so that the page loads faster. The returned function ends that. */
+/**
+ * Adds hints that make the browser connect to the payment page's server in advance, so that the page loads faster. The
+ * returned function removes them.
+ */
 export function preconnectToPaymentPage(): () => void {
   const href = paymentOrigin();
   const relations = href ? ["dns-prefetch", "preconnect"] : [];

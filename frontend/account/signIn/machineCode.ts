@@ -3,7 +3,7 @@ import { callRoute } from "../../shell/api/localApi.ts";
 
 let asked: Promise<string> | undefined;
 
-/** Tells this computer from others; empty when the host does not say. It is asked once in the page's life. */
+/** Identifies this computer; empty if the host gives no id. The host is asked only once. */
 export function getMachineCode(): Promise<string> {
   asked ??= callRoute(readMachineId, {}).then(
     ({ machineId }) => machineId || "",

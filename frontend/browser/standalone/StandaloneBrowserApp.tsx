@@ -7,7 +7,7 @@ import { ToastContainer } from "../../shell/toasts/ToastContainer.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { BrowserPanel } from "../panel/BrowserPanel.tsx";
 
-/** The host puts another object under this name into this page than into the main page, hence the cast. */
+/** In this window, the host puts a different object under this name than in the main window, hence the cast. */
 const ownWindow = window.__TAVOAGENT_BROWSER_WINDOW__ as StandaloneWindowBridge | undefined;
 
 export function StandaloneBrowserApp() {

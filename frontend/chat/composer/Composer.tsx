@@ -79,8 +79,8 @@ export function Composer({
     if (disabled || !hasContent(drafts.read(draftKey))) return;
     if (!(await hasUsableModel(conversationId))) return setAttentionId((id) => id + 1);
     await attachmentsBeingRead(draftKey);
-    // Since he sent this message on the welcome page, the user has opened a conversation. A new one would now take the
-    // folder and the keyboard focus away from it.
+    // The user sent this message on the welcome page, but has opened a conversation since. Sending it now would begin
+    // another one, which would take over the folder and the keyboard focus.
     if (conversationId === null && useChatStore.getState().activeConversationId !== null) return;
     await sendDraft(conversationId, pinToBottomForSubmission);
   }, [conversationId, draftKey, disabled, pinToBottomForSubmission]);

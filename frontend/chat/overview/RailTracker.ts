@@ -10,8 +10,9 @@ const MIN_VIEWPORT_WIDTH_PX = 640;
 const MIN_OVERFLOW_PX = 120;
 const READING_LINE_RATIO = 0.3;
 /**
- * The turn at the reading line counts as the one being read. The line lies at most this far below the list's upper
- * edge, which is less than the shortest turn: so after a jump to a turn, that one counts.
+ * The turn that the reading line crosses counts as the one being read. The line is at most this far below the list's
+ * upper edge. That is less than the height of any turn, so after a jump to a turn the line crosses this turn, not the
+ * next.
  */
 const READING_LINE_MAX_PX = 96;
 const NAV_TOP_GAP_PX = 8;

@@ -94,7 +94,7 @@ function useListedConversations() {
     const listed = [...index.values()].filter(({ id, aux }) => !aux && !deleted.has(id));
     const filter = { autoHideInactiveConversations, activeConversationId };
     const unpinned = listed.filter(({ pinned }) => !pinned).toSorted((a, b) => b.updatedAt - a.updatedAt);
-    // Conversations of an archived project are listed as if they had none, so that they can be found.
+    // Conversations of an archived project are listed like those without a project, so that they can be found.
     const projectIds = new Set(projects.map(({ id }) => id));
     const conversationsByProject = Map.groupBy(unpinned, ({ projectId = "" }) =>
       projectIds.has(projectId) ? projectId : undefined,

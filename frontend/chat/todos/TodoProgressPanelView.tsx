@@ -74,8 +74,7 @@ function TodoLine({ item }: { item: TodoItem }) {
       <TodoStatusIcon item={item} />
       <span className={classNames("min-w-0 break-words", item.status === "completed" && "text-muted")}>
         {item.content}
-        {/* If the model gave no `activeForm`, the host has made one that ends in the content. That would only repeat
-           the line. */}
+        {/* If the model gave no `activeForm`, the host has made one from the content, which is shown already. */}
         {item.status === "in_progress" &&
           item.activeForm &&
           !item.activeForm.endsWith(`：${item.content}`) && (

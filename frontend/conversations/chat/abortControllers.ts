@@ -1,6 +1,6 @@
 import { Signal } from "../../../shared/Signal.ts";
 
-/** Tells which conversation's run was stopped before its end. */
+/** Emits the id of a conversation whose run was stopped before its end. */
 export const runStopped = new Signal<string>();
 
 const abortControllers = new Map<string, AbortController>();

@@ -33,8 +33,8 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
 
     /**
      * Called when the running turn ends. If it has neither said nor done anything, the messages that it has replaced
-     * come back. If those were only a question and failed answers, the new turn stays, since its error is the newer
-     * one.
+     * come back. Exception: if they were only a question and failed answers, the new turn stays, because its error is
+     * the newer one.
      */
     takeBackNewTurn(conversationId: string): void {
       const [, ...answers] = replacedTurns.get(conversationId)?.messages ?? [];

@@ -23,7 +23,10 @@ import { DeferredConversationIndexPersistence } from "./DeferredConversationInde
 
 const log = createLogger("conversationIndex");
 
-/** Fills the list of conversations and keeps its two copies, the page's and the host's. Only the main window runs this. */
+/**
+ * Fills the list of conversations and keeps its two copies up to date: the page's and the host's. Only the main window
+ * runs this.
+ */
 export async function startConversationIndex(): Promise<() => void> {
   const persistence = new ConversationIndexPersistence(pageStorage, unsentEntries);
   const localCopy = new DeferredConversationIndexPersistence(persistence);

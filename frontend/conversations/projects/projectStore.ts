@@ -13,7 +13,7 @@ interface ProjectStore {
   projects: Projects;
   /** The projects that are unfolded in the sidebar, in the order in which the user opened them. */
   expandedProjectIds: string[];
-  /** A folder has one project: registering it again updates that one and takes it out of the archive. */
+  /** A folder has one project: registering the folder again updates its project and takes it out of the archive. */
   createProject(data: NewProject): string;
   updateProject(id: string, data: Partial<Omit<Project, "id">>): void;
   deleteProject(id: string): void;

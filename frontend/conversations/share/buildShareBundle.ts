@@ -21,8 +21,8 @@ export interface BundleOutputs {
 interface Redactors {
   counted: Redactor;
   /**
-   * For the timeline and other members that repeat the answer's text. They must lose the same secrets, which are not
-   * counted twice.
+   * Removes secrets without counting them. For members such as the timeline, which repeat text whose secrets have been
+   * counted already.
    */
   uncounted: Redactor;
 }

@@ -45,8 +45,8 @@ export class ConversationRemovals {
         this.#removals = this.#removals.filter((other) => other !== removal);
       }),
     );
-    // Store the list once, not after each of thousands of removals. If the page closes before, the next one repeats
-    // some of them, which does no harm.
+    // Store the list once, not after each of thousands of removals. If the page closes before that, the next page
+    // repeats some removals, which does no harm.
     this.#keep(this.#removals);
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
     if (failure) throw failure.reason;

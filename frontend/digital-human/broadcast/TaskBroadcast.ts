@@ -221,8 +221,8 @@ export class TaskBroadcast {
       Promise.race([writeConfirmation(request), tooLate]),
       task.begun.promise,
     ]);
-    // The run may have ended while the confirmation was being written. After the result it would sound odd, so it is
-    // dropped.
+    // If the run has ended while the confirmation was being written, drop the confirmation: after the result it would
+    // sound odd.
     task.isConfirming = false;
     if (task !== this.#task || (task.hasRun && !task.isRunning)) return;
     task.confirmation = text || confirmations.take(this.#texts.fallbackConfirms);

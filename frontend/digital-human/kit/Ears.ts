@@ -54,8 +54,8 @@ export class Ears {
         if (message) this.#report(message, true);
         this.#conclude(message);
         if (message) this.#options.emit("session_send_message", { message });
-        // The next utterance has already begun, so tell the page. While the avatar speaks, that may be its own voice,
-        // but hardly right after words that were understood.
+        // If the next utterance has already begun, tell the page now. While the avatar speaks, it may be the avatar's
+        // own voice, but hardly right after a person's words were understood.
         if (this.#underWay > 0 && (message || !isSpeaking())) this.#announce();
       },
       onProblem: (reason) => {

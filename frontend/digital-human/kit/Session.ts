@@ -22,7 +22,7 @@ export class Session implements InteractiveSession {
   readonly ears: Ears;
   readonly #speech: MarlunSpeech | undefined = (globalThis as MarlunGlobals).MarlunSpeech;
   readonly #events = new Emitter();
-  /** Tells the renderer of a "change" and of the "end". */
+  /** Emits "change" and "end" to the renderer. */
   readonly #changed = new Emitter();
   #isConnected = false;
   #isStarted = false;

@@ -49,7 +49,7 @@ export interface PresenterOptions
   broadcast?: Omit<BroadcastOptions, "speaker" | "conversation" | "clock">;
   /** Treats everything that is said as a request, and nothing as small talk. */
   takesEverything?: boolean;
-  /** While the avatar is speaking, the user can only interrupt it and make no new request. */
+  /** Lets the avatar finish: while it speaks, new requests are refused, and the user can only interrupt it. */
   finishesSpeaking?: boolean;
   /** Can handle an utterance itself, such as one that closes a dialog. It then returns true. */
   onUtterance?: (text: string) => boolean;

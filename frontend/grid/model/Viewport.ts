@@ -11,7 +11,7 @@ import {
 } from "../settings.ts";
 import type { SheetContent } from "./SheetContent.ts";
 
-/** Keeps one value until any of the things that it was made from changes. */
+/** Caches one value until any of its inputs changes. */
 class Remembered<Value> {
   #last: { from: unknown[]; value: Value } | undefined;
 

@@ -97,8 +97,8 @@ export class IMChannelRouter {
    */
   async answerAsUser(session: IMSession): Promise<void> {
     const { key, conversationId, userId, userName, chatId, platform } = session;
-    // Name the channel only if the platform's own messages do, which the session's key shows. Otherwise this message
-    // would get another key, and the user's next message would begin another conversation.
+    // This message needs the same session key as the platform's own messages, or the user's next message would begin
+    // another conversation. So name the channel only if the key contains it.
     const channelId = key.startsWith(`${platform}:${session.channelId}:`) ? session.channelId : undefined;
     await useChatStore.getState().loadConversation(conversationId);
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
@@ -206,8 +206,8 @@ export class IMChannelRouter {
     // `sendFinal`, not `sendNotice`, which would first send a "received" message: the run below sends one itself.
     if (hasRecoverableSession) void sendFinal(handle, { content: texts.sessionExpiredHint });
 
-    // The run does not wait for the reaction or the "received" message. But the answer waits until the "received"
-    // message was sent, so that it can't arrive first.
+    // A reaction or a "received" message shows the sender that his message is being worked on. The run waits for
+    // neither, but the answer waits for the "received" message, so that it can't arrive first.
     const isMarked = getAdapter(message.platform)?.config.supportsMessageUpdate;
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);

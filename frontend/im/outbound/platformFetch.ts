@@ -1,7 +1,10 @@
 import { getDesktopFetch, isProxyTimeoutError, ProxyFetchError } from "../../shell/api/proxyFetch.ts";
 import { delay } from "../../shell/boot/backendHealth.ts";
 
-/** Platforms confirm a message much faster than this. After that time, nobody can tell whether it has arrived. */
+/**
+ * Platforms confirm a message much faster than this. Without a confirmation by then, nobody can tell whether the
+ * message has arrived.
+ */
 const CONFIRMATION_LIMIT_MS = 60_000;
 
 /**

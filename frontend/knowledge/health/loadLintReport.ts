@@ -16,8 +16,8 @@ export async function loadLintReport(): Promise<KnowledgeLintReport> {
 }
 
 /**
- * For an older host that has no health check. This one knows only Markdown links, and is slow: it reads the pages one
- * after another.
+ * Does the health check here if the host is too old to have one. Finds only Markdown links, and is slow because it
+ * reads the pages one after another.
  */
 async function lintKnowledgeWithLegacyEndpoints(): Promise<KnowledgeLintReport> {
   const listing = await callRoute(listKnowledge, {});

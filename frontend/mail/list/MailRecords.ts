@@ -195,13 +195,16 @@ export class MailRecords {
     return this.store.getState().items.filter((message) => message.accountId === accountId);
   }
 
-  /** The mails of further pages that are already shown. They follow the last mail that is still on this first page. */
+  /**
+   * `page` is the account's first page, just loaded again. Returns the mails of further pages that are already shown
+   * and stay below it: all that follow the last mail which `page` still contains.
+   */
   #furtherOf(page: MailListResult, accountId: string): MailMessageSummary[] {
     const order = this.#order.get(accountId) ?? [];
     const first = new Set(page.items.map(mailKey));
     const below = order.slice(order.findLastIndex((key) => first.has(key)) + 1);
-    // If this page has no mail in common with those shown, more have arrived than fit on one page, or the server has
-    // renumbered all. The further pages then no longer follow on from the first, and are dropped.
+    // If `page` has no mail in common with those shown, more new mails have arrived than fit on it, or the server has
+    // renumbered the folder. The further pages then no longer follow on from it, and are dropped.
     if (this.#hasLoadedMore && isFull(page) && below.length < order.length) {
       const shown = new Map(this.#shownOf(accountId).map((message) => [mailKey(message), message]));
       return below.flatMap((key) => shown.get(key) ?? []);
@@ -213,8 +216,8 @@ export class MailRecords {
   /** Notes whether the account has more mails. `page` is the last one that is shown. */
   #noteEnd(accountId: string, page: MailListResult): void {
     const withMore = new Map(this.store.getState().withMore);
-    // Senders set the dates. If the last mail's were years ahead, it would hide all mails of the other accounts, so the
-    // earlier date of the last two counts.
+    // A mail's date is set by its sender. If the last mail were dated years ahead, `withoutGaps` would hide all mails
+    // of the other accounts, so the earlier date of the last two mails counts.
     const [end = ""] = page.items
       .slice(-2)
       .map(({ date = "" }) => date)

@@ -24,7 +24,8 @@ export function textBeforeCaret(editor: HTMLElement): string {
   range.selectNodeContents(editor);
   range.setEnd(focusNode, focusOffset);
   const before = range.cloneContents();
-  // `textOf` ends each line in a <div> with a line break, but the caret's own line has not ended.
+  // `textOf` adds a line break after each <div>. If the caret is in a <div>, that line break comes after the caret, so
+  // it is removed again.
   return before.lastChild instanceof HTMLDivElement ? serializeSkillComposer(before) : textOf(before);
 }
 

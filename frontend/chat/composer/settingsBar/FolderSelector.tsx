@@ -113,7 +113,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
   );
 }
 
-/** The folder in which the program makes a new one for each conversation that has none. */
+/** The folder in which the program makes a subfolder for each conversation that has no folder of its own. */
 function useDefaultWorkspace(): string | undefined {
   const [folder, setFolder] = useState<string>();
   useEffect(() => {

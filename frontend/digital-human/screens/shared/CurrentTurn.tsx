@@ -52,8 +52,8 @@ export function CurrentTurn({ presenter, messages, shownText, opensAtWork }: Cur
       className="overlay-scroll min-h-0 flex-1 rounded-t-[28px] px-8 py-7"
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
         const isAtEnd = scrollHeight - scrollTop - clientHeight < NEAR_END;
-        // The end may be out of view only because the answer has grown. But if the view has moved up, that was the
-        // reader.
+        // The end may be out of view only because the answer has grown. But if `scrollTop` has become smaller, the
+        // reader has scrolled up.
         follows.current = isAtEnd || (follows.current && scrollTop >= place.current);
         place.current = scrollTop;
       }}

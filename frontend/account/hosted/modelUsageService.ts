@@ -59,7 +59,10 @@ export function hasTokenService(): boolean {
   return serviceAddress("token") !== undefined;
 }
 
-/** Balance, calls and recharges of the hosted models. Each call is one request; its error's message is for the user. */
+/**
+ * Balance, model calls and recharges of the hosted models. Each method sends one request, and rejects with a message
+ * for the user.
+ */
 export const modelUsageService = {
   async getSummary(token: string): Promise<EnterpriseUsageSummary> {
     const texts = getTexts(hostedUsageTexts);

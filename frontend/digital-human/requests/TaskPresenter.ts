@@ -183,7 +183,8 @@ export class TaskPresenter {
       addToast({ type: "info", title, message, duration: 8000 });
     }
     const { problem } = this.store.getState();
-    // Visitors are not told why a task could not begin, and no chat contains it. So the user is told now.
+    // A screen for visitors does not say why a task could not begin, and no chat does. So tell the user now that the
+    // screen is closed.
     if (problem && this.#options.isForVisitors) addToast({ type: "error", title: problem, duration: 8000 });
     this.#turn = {};
     for (const stop of this.#stopsListening) stop();

@@ -2,7 +2,7 @@ type Stop = () => void;
 
 /**
  * Everything of one grid that lives outside its own elements: listeners of the window, observers, frames and timers.
- * Each is switched off by the function that comes back, or by `end` when the grid is destroyed.
+ * Most methods return a function that stops what they have started. `end` stops all when the grid is destroyed.
  */
 export class Lifetime {
   readonly #stops = new Set<Stop>();

@@ -108,7 +108,7 @@ export const ComposerEditor = memo(function ComposerEditor({
   );
 });
 
-/** Enter sends; with Shift or Alt it begins a line. */
+/** Enter sends the message; with Shift or Alt it starts a new line. */
 function sendOnEnter(event: KeyboardEvent, onSend: () => void): void {
   if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
   event.preventDefault();

@@ -6,7 +6,10 @@ import { compare } from "./support/compare.ts";
 
 interface HeapSnapshot {
   snapshot: { meta: { node_fields: string[]; node_types: [string[]] } };
-  /** The fields of all nodes in one flat list. */
+  /**
+   * All objects in the page's memory, as one flat list of numbers. `node_fields` names the numbers that each object
+   * has.
+   */
   nodes: number[];
 }
 

@@ -11,7 +11,10 @@ import { BrowserWebSearchService } from "../host/browser/search/BrowserWebSearch
 import { vendorFetch, vendorHosts } from "../host/network/vendorFetch.ts";
 import { compare } from "./support/compare.ts";
 
-/** How long the search waits on each engine's page, so that it can draw its results or lead on to another page. */
+/**
+ * How long the search waits on each engine's page: 450 ms until the results are drawn, and 100 ms to see whether the
+ * page leads on to another one.
+ */
 const PAUSES_MS = 450 + 100;
 
 const script = (name: string) => readFileSync(join(process.env.TAVO_TEST_PAGES as string, name), "utf8");

@@ -11,7 +11,10 @@ declare const storageCopy: Partial<StorageCopy>;
  * the storage has lost something.
  */
 const REVISION = "tavo-storage-revision";
-/** Large values that are not needed in the copy: the host has them too, or they are fetched again. */
+/**
+ * Keys that the host's copy of `localStorage` leaves out. Most have large values, which the host knows anyway or which
+ * are fetched again.
+ */
 const notCopied = new Set([
   REVISION,
   "tavo-chat",

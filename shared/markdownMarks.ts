@@ -31,7 +31,10 @@ const WINDOWS_PATH = /(?:(?<![a-z\d])[a-z]:|(?<![\\\w])\\(?=\\[^\\\s]+\\))(?:\\[
 const LINK_TARGET = /(?<=\]\()[^()\n]*(?:\([^()\n]*\)[^()\n]*)*(?=\))/g;
 const FILE_TARGET = /^(?:\/|~\/|[a-z]:[\\/]|\\\\|sandbox:|file:)|\.[a-z\d]{2,5}$/i;
 
-/** Paths of files keep their backslashes, and their blanks where a link or a picture names them. */
+/**
+ * Puts invisible characters into a text, so that Markdown changes neither its file paths nor the stars and ">" beside
+ * its figures.
+ */
 export function withMarks(markdown: string): string {
   return markdown
     .replace(WINDOWS_PATH, (path) => path.replace(/\\(?=[!-/:-@[-`{-~]|$)/g, `\\${PLAIN_MARK}`))

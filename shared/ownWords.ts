@@ -19,7 +19,7 @@ export function inPlainSight(text: string): string {
   // An attachment's marker takes effect anywhere in the text, and the chat shows only the file's name in its place.
   const unmarked = withoutMarkers(text);
   const { text: shown } = splitCitations(ownWords(unmarked));
-  // The chat hides instructions and citations only at the beginning of a message, so a quotation mark before them is
-  // enough.
+  // A quotation mark before the text is enough to make the chat show all of it: instructions and citations are hidden
+  // only at the beginning of a message.
   return shown === unmarked ? unmarked : `“${unmarked}`;
 }

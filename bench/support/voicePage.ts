@@ -31,7 +31,10 @@ const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resol
 await loadConfiguration();
 Object.assign(globalThis, { __tavoRootMounted: true });
 
-/** Opens a session whose microphone is `play`, which returns the milliseconds that a block of sound took. */
+/**
+ * Opens a voice session whose microphone is `play`. That hands over a block of sound, and returns how many milliseconds
+ * the page has worked on it.
+ */
 async function openSession(onUtterance: (wav: Blob) => void) {
   let listener: CaptureListener | undefined;
   let shown: VoiceSnapshot | undefined;

@@ -9,7 +9,7 @@ export function watchCaret(): void {
     // While a word is being composed, the input method's candidates stay where the word began.
     if (isDue || isComposing) return;
     isDue = true;
-    // Measures after the page has drawn what was typed.
+    // Look for the caret only after the page has drawn what was typed.
     requestAnimationFrame(() =>
       setTimeout(() => {
         isDue = false;

@@ -23,8 +23,8 @@ export function watchPickers(): void {
     if ([" ", "Enter", "F4"].includes(key) || (altKey && key.startsWith("Arrow"))) openList(event);
   });
 
-  // Only the browser knows which part of a date or colour field opens its popup. So the popup is allowed to open
-  // unseen, and the host closes it.
+  // Only the browser knows which part of a date or colour field opens its popup. So it may open the popup, which nobody
+  // sees. This tells the host to close it, and to offer the program's own popup instead.
   const followField = (event: Event) => {
     const field = targetOf(event);
     if (
@@ -44,7 +44,8 @@ export function watchPickers(): void {
 
 function hasPopup(element: Element | undefined): element is HTMLSelectElement {
   if (!(element instanceof HTMLSelectElement) || element.matches(":disabled")) return false;
-  // A list with `appearance: base-select` is drawn by the page, popup included, so the picture shows it.
+  // The user sees a picture of the page, in which the popups of most lists are missing. But a list with `appearance:
+  // base-select` is drawn by the page itself, popup included, and needs no other.
   return !element.multiple && element.size <= 1 && getComputedStyle(element).appearance !== "base-select";
 }
 

@@ -310,7 +310,8 @@ export class PageNavigation {
    * same site, since both share a process.
    */
   #watchForHang(): void {
-    // While the browser waits for the next page's server, the current page doesn't answer anyway.
+    // While the browser waits for the next page's server, the current page answers no commands, even if it isn't hung.
+    // So don't test it then.
     if (this.#awaitsServer || !this.hasDocument) return;
     clearTimeout(this.#hang);
     const hang = setTimeout(
@@ -318,7 +319,7 @@ export class PageNavigation {
       HUNG_MS,
     ).unref();
     this.#hang = hang;
-    // The evaluation fails when the next document arrives, which also shows that the page isn't hung. `#arrive` then
+    // Any answer shows that the page isn't hung. If the next document arrives first, this command fails, and `#arrive`
     // clears the timer.
     this.#session.send("Runtime.evaluate", { expression: "0" }).then(
       () => clearTimeout(hang),

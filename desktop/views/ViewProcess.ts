@@ -55,7 +55,8 @@ const viewArguments = [
 ];
 
 const disabledFeatures = [
-  // Both features can exchange a view's document or target without a load that the host would notice.
+  // Switched off, because with these two features a view can change to another document or target without a load that
+  // the host would notice.
   "BackForwardCache",
   "Prerender2",
   // Invisible pages for the popups of the address bar. The browser would make two of them for each view.

@@ -17,7 +17,7 @@ export async function sendToPage<Result>(
     try {
       return await session.send<Result>(method, params);
     } catch (error) {
-      // Any other failure means that the page is gone.
+      // Only this error passes, because the browser is between two documents. Any other means that the page is gone.
       if (!String(error).includes("Not attached to an active page")) break;
     }
     await delay(PAUSE_MS);

@@ -48,7 +48,7 @@ export abstract class BridgedPage {
     return this.#context !== undefined;
   }
 
-  /** Takes each document of this origin in this frame for the page, until the returned function is called. */
+  /** Lets whichever document of this origin the frame shows talk to the host, until the returned function is called. */
   protected follow(session: DevToolsSession, frameId: string, origin: string): () => void {
     const forget = () => {
       if (this.#context?.session === session) this.#context = undefined;

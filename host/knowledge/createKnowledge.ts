@@ -24,7 +24,10 @@ export function createKnowledge(homeStateDirectory: string): HostDomain & {
   });
   const sessions = new WeakMap<BackendToolContext, SessionView>();
   const seenBy = (run: BackendToolContext) => new SeenPages(() => sessions.get(run)?.remembered ?? []);
-  /** For each run, the ids of the captures that it has claimed. */
+  /**
+   * For each run, the ids of the notes ("captures") that it has taken from the queue, to work them into the wiki's
+   * pages.
+   */
   const claims = new WeakMap<BackendToolContext, Set<string>>();
   const followSession = (run: BackendToolContext): SessionAddition => {
     const claimed = new Set<string>();

@@ -128,7 +128,10 @@ export class MailDeliveryJournal {
     }
   }
 
-  /** The sends with a key since that time. Older ones are deleted. */
+  /**
+   * The mails sent since the given time whose order had a key, by which a repeated order is recognised. Deletes the
+   * older ones from the journal.
+   */
   keyedSends(since: number): [string, KeyedSend][] {
     try {
       this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE at < ?").run(since);

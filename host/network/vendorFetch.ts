@@ -1,7 +1,10 @@
 /** Outside hosts that are replaced by other servers. By host name: the server's address, without a slash at its end. */
 export type VendorHosts = ReadonlyMap<string, string>;
 
-/** Reads pairs such as "api.openai.com=http://127.0.0.1:4000", with blanks between, for gateways and tests. */
+/**
+ * Reads pairs such as "api.openai.com=http://127.0.0.1:4000", with blanks between them: what is meant for the host then
+ * goes to the other address. Gateways and tests use this.
+ */
 export function vendorHosts(setting = process.env.TAVOAGENT_VENDOR_HOSTS): VendorHosts {
   const pairs = setting?.split(/\s+/).filter(Boolean) ?? [];
   return new Map(pairs.map((pair) => pair.split("=", 2) as [string, string]));

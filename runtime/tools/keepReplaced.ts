@@ -6,7 +6,10 @@ import { composed } from "../../shared/composed.ts";
 import { splitCommandLine } from "../../shared/splitCommandLine.ts";
 import { absolutePath } from "./paths.ts";
 
-/** Larger files get no copy, because that would hold up the command. */
+/**
+ * Files that a command may replace or delete are copied before it runs. Larger ones are not, because that would hold up
+ * the command.
+ */
 const LARGEST = 25 * 2 ** 20;
 
 /** In a pattern, a loop or "June/.", a command means files that it does not name. */

@@ -86,7 +86,8 @@ function* grep(
     let isOpen = false;
     for (const [index, line] of lines.entries()) {
       const match = expression.exec(line);
-      // Whether the file is closed is looked up only once it has a match, because finding out its real path takes time.
+      // Whether the agent may read this file is checked only once there is a match, because finding out the file's real
+      // path takes time.
       isOpen ||= match !== null && !isClosed(file, closedFiles);
       if (match && !isOpen) break;
       if (match) yield `${path || basename(root)}:${index + 1}: ${around(line, match.index)}`;

@@ -142,8 +142,8 @@ async function readParts(parts: OfficePackage, marksLooks: boolean): Promise<Wor
     formats: styles ? readStyles(parseXml(styles), theme ? parseXml(theme) : undefined) : [],
     texts: texts ? readTexts(texts, marksLooks) : [],
     date1904: isOn(childOf(root, "workbookPr")?.attributes.date1904),
-    // These two values tell that a script wrote the file. Python libraries write this `calcId`, and Java libraries
-    // write "true" where Excel writes "1".
+    // Scripts can't compute formulas, and many write 0 as the result. Files from Python libraries have this `calcId`,
+    // and those from Java libraries have "true" where Excel writes "1".
     hasMadeUpZeros: calcId === "124519" || fullCalcOnLoad === "true" || !sheets.some(isCalculated),
   };
 }

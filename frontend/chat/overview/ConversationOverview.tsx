@@ -10,7 +10,7 @@ interface ConversationOverviewProps {
   conversationId: string;
   viewportRef: RefObject<HTMLElement | null>;
   contentRef: RefObject<HTMLElement | null>;
-  /** The element that covers the list's lower edge. */
+  /** The element with the composer, which covers the lower end of the messages. The rail ends above it. */
   overlayRef: RefObject<HTMLElement | null>;
   onNavigate: () => void;
 }

@@ -31,8 +31,8 @@ export async function steerQueuedMessage(message: QueuedChatMessage): Promise<vo
     queuedChatMessages.change(conversationId, id, { images });
     await steerChatMessage(conversationId, text, images, messageId);
   } catch (error) {
-    // The message stays in the queue. With status 409 the turn had merely ended, and the message is sent next, as a
-    // turn of its own.
+    // The running turn has not taken the message, so it stays in the queue. Status 409 only means that the turn had
+    // just ended: the message is then sent next, as a turn of its own.
     queuedChatMessages.markSteering(conversationId, id, false);
     if (!(error instanceof SteerError && error.status === 409)) {
       showFailure(getI18n().chatExtras.queued.steerFailed, error);

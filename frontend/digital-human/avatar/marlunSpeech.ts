@@ -55,7 +55,7 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
     queueMicrotask(() => voice.finishRecognizing());
   });
   const stopFollowing = voice.store.subscribe(({ phase, recognizing, warning, error }, before) => {
-    // For example, a microphone that the system has muted is open but hears nobody.
+    // A warning says why an open microphone hears nobody, for example because the system has muted it.
     if (warning !== before.warning) onProblem(warning);
     if (phase === before.phase) return;
     if (before.phase === "starting" && phase === "idle") {

@@ -97,8 +97,8 @@ export class IMChannelRouter {
    */
   async answerAsUser(session: IMSession): Promise<void> {
     const { key, conversationId, userId, userName, chatId, platform } = session;
-    // This message needs the same session key as the platform's own messages, or the user's next message would begin
-    // another conversation. So name the channel only if the key contains it.
+    // The message that is put together here needs the same session key as those from the platform, or the user's next
+    // message would begin another conversation. So it names the channel only if the key contains it.
     const channelId = key.startsWith(`${platform}:${session.channelId}:`) ? session.channelId : undefined;
     await useChatStore.getState().loadConversation(conversationId);
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};

@@ -17,7 +17,7 @@ export interface IMPluginManifest {
     tokenUrl?: string;
     bodyTemplate?: object;
     tokenPath?: string;
-    /** The path to the token's lifetime, which is in seconds. */
+    /** Where the answer from `tokenUrl` says how many seconds the token is valid: a path such as "data.expire". */
     expiresPath?: string;
   };
   send?: {

@@ -21,7 +21,10 @@ export class PluginHeartbeat {
   readonly #onChange: () => void;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isStopped = false;
-  /** The address that the platform has accepted last. */
+  /**
+   * The address for incoming messages that the platform has accepted last. While it stays the same, the platform is not
+   * told again.
+   */
   #lastPath: string | undefined;
   #failures = 0;
   status: ChannelStatus = "connecting";

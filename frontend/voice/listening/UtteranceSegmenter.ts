@@ -10,7 +10,7 @@ const START_PROBABILITY = 0.5;
 const VOICED_PROBABILITY = 0.35;
 /** An utterance ends after 1.2 s of silence. */
 const END_SILENCE = 38;
-/** An utterance is cut off after 30 s. */
+/** An utterance is cut off after 30 s. This is counted in frames of 32 ms. */
 const MAX_LENGTH = 938;
 const KEPT_SILENCE = 5;
 const MIN_VOICED = 8;

@@ -99,7 +99,10 @@ export class LiveTabLimit {
     }
   }
 
-  /** Sends no snapshot of the changes: the panel learns of them with the next one. */
+  /**
+   * Unloads idle tabs, and removes tabs that have been unloaded for very long. The panel learns of this only with its
+   * next snapshot.
+   */
   #performMaintenance(): void {
     for (const tab of this.#idleTabs()) if (!hasEntries(tab)) discardTab(tab);
     void this.#unloadSurplus();

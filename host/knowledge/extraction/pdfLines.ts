@@ -124,8 +124,8 @@ function joinJustified(line: Line, next?: Line): void {
     [cells[place - 1], cells[place + 1]].some((other) => Math.abs((other?.gap ?? 0) - gap) < 0.02);
   const words = cells.filter(isEven);
   const first = cells[cells.findIndex(isEven) - 1];
-  // The prices in a table row may be evenly spaced too, often with a note below them. So at least one of the spaced
-  // cells must be a word.
+  // The prices in a table row may stand as evenly as the words of a justified line, often with a note below them. So at
+  // least one of the spaced cells must be a word.
   const isText = words.some(({ text }) => /^\p{L}+\W?$/u.test(text));
   if (!first || !next || !isText) return;
   const isUnderFirst = next.start > first.start - 0.1 * size;

@@ -103,8 +103,9 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
         if (row !== fullest && headings.has(side === below ? row : near)) break;
         const space = row === fullest ? 0 : (spaces.get(side === below ? row : near) ?? 0);
         usual ||= space;
-        // If a later row does not fit, the table ends at a wide space before that row: above the fullest row at the
-        // widest one, below the fullest row at the last one, because a total may stand apart from the other rows.
+        // A row that does not fit belongs to the neighbouring table, and so may some rows before it. So this table then
+        // ends at a wide space: above its fullest row at the widest one, below that row at the last one, because an
+        // earlier one may only set a total apart.
         const isWide = space > 1.2 * Math.max(usual, side === below ? 0 : widest);
         if (isWide) [end, widest] = [fitting.length, space];
         if (!fits(row, columns)) {

@@ -92,8 +92,8 @@ export class LegacyWikiMigrator {
   }
 
   /**
-   * Whether there is nothing left to convert. If an earlier version of the program was used since the conversion, its
-   * tools have written a new pending list.
+   * Whether there is nothing left to convert. If an earlier version of the program was used since the conversion, it
+   * may have written a new list of documents that still have to be worked into the pages.
    */
   async #isConverted(): Promise<boolean> {
     const { migrationMarker, legacyPendingList } = this.#vault.layout;

@@ -124,7 +124,10 @@ export class EntityWriter {
     return namesake && { id: namesake.id, publicId: namesake.publicId };
   }
 
-  /** People change jobs, so newer details replace older ones. The contact stays with its company. */
+  /**
+   * Adds a contact, or updates a known one: people get other positions, so newer details replace older ones. A contact
+   * who is already stored with another company stays there.
+   */
   upsertContact(companyId: number, facts: ContactFacts, time: number): UpsertedEntity {
     const columns = contactColumns(facts);
     const found = this.findContact(companyId, facts);

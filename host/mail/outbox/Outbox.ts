@@ -80,8 +80,8 @@ export class Outbox {
       : await completedSends.once(
           agent ? agentKey(mail, agent) : givenText(order.mail.idempotencyKey),
           async (note) => {
-            // Only checked if the mail has not left yet. Otherwise an agent that repeats the call would read that the
-            // mail may not be sent, although it was.
+            // Ask whether the agent may send this mail only if it has not left yet. Otherwise an agent that repeats the
+            // call would read that the mail may not be sent, although it was.
             const found = agent && (await this.#admit(mail, agent));
             return found ? (await this.#sendDraft(found, carry, note)).result : carry(note);
           },

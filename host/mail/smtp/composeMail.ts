@@ -7,7 +7,10 @@ import { decodeEntities } from "../../../shared/mailSignature.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 
 const OFFICE_FILE = /\.(doc|xls|ppt)[xm]$/i;
-/** The last part of a zip file with the longest comment that may follow it. Office files are zip files. */
+/**
+ * An office file is a zip file, and incomplete without the mark at its end. The mark stands within this many bytes: the
+ * last part of a zip file, and the longest comment that may follow it.
+ */
 const ZIP_END_BYTES = 22 + 65_535;
 
 /** An image in the HTML that names an attached picture by its name or the end of its path, perhaps after "cid:". */

@@ -48,7 +48,7 @@ export class InlineThinking {
     yield* this.finish();
   }
 
-  /** Passes on what was held back. */
+  /** Passes on the text that `read` has kept back, because a mark such as "</think>" might have begun in it. */
   *finish(): Iterable<StreamEvent> {
     const text = this.#held;
     this.#held = "";

@@ -4,7 +4,7 @@ import type { LLMError, ModelCompat } from "../types.ts";
 export interface Lesson {
   maxTokens?: number;
   compat?: ModelCompat;
-  /** The lesson holds for the refused request alone, so it is not remembered. */
+  /** What was learned holds only for the refused request, so it is not remembered for later ones. */
   isPassing?: true;
 }
 

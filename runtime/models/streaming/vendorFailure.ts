@@ -5,8 +5,8 @@ const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
 const apiKey = String.raw`api[_\s-]?key`;
 const badKey = "invalid|not valid|无效|错误|expired|过期";
 /**
- * Leaves out messages about a refused request (400 or 422). In those, "invalid token" is about the number of tokens,
- * and "key" may come from a tool's schema.
+ * The beginning of rules that must not match messages about a refused request (400 or 422). In those, "invalid token"
+ * is about the number of tokens, and "key" may come from a tool's schema.
  */
 const notOfRequest = String.raw`^(?!(\w+: )?4(00|22) )[^]*`;
 

@@ -4,8 +4,8 @@ export const digitalHumanTexts = defineTexts(
   {
     notConfigured: "这个产品还没有配置数字人，请退出后先填写连接信息",
     kitFailed: "数字人组件加载失败，请退出后重新进入",
-    // Customers read this on the large screen, so it does not mention the key. The page before it explains the reason
-    // to the user, and asks for a new key.
+    // Customers read this on the large screen, so it does not say that the speech service has refused the user's key.
+    // He learns that on the page from which he opens the screen, and can enter a new key there.
     keyRefused: "现在听不到您说话，请打字",
     keyRefusedHint: "语音服务不接受原来的密钥，请重新填写。",
     notRecognized: "刚才的话没能识别，请再说一次，或者直接打字",

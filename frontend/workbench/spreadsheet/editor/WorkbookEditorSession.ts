@@ -237,7 +237,8 @@ export class WorkbookEditorSession {
           const v = resultIn(sheet, row, column);
           cells[row] ??= cellsOf(sheet, all, row);
           cells[row][column] = { ...cells[row][column], v };
-          // The next `takeChanges` has to return this row again: the formula may no longer fill this cell by then.
+          // An array formula has filled this cell, and may no longer do so at the next `takeChanges`. So that has to
+          // return the row again.
           this.#rows?.note(id, row);
         }
       }

@@ -42,7 +42,8 @@ export function followRegion(services: Injector, locale: string): void {
 
   services.get(SheetsNumfmtCellContentController).setNumfmtLocal("en");
   services.get(SheetInterceptorService).intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
-    // Comes after the number formats. A cell whose value is still a number by then has no format.
+    // Runs after the number formats have been applied. A value that is still a number by then has no format, and gets
+    // the decimal sign of the user's region here.
     priority: InterceptCellContentPriority.NUMFMT - 0.5,
     effect: InterceptorEffectEnum.Value,
     handler: (cell, _, next) =>

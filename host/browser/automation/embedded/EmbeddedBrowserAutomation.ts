@@ -61,7 +61,8 @@ export class EmbeddedBrowserAutomation {
     const { tabId, view } = await tab.page(namesElement);
     signal.throwIfAborted();
     const page = new AutomatedPage(view, script, signal);
-    // Tools that wait for something may be waiting for this very arrival, and have a time limit of their own.
+    // If the page is just changing to another document, wait for that first. Tools that wait themselves may be waiting
+    // for this very document, and have a time limit of their own.
     if (!name.startsWith("wait")) await page.arrival();
     if (Object.hasOwn(elementTools, name)) await page.userPause();
     if (!namesElement && actingTools.has(name) && tab.isUsersPage(view)) {

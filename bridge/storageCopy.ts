@@ -70,7 +70,7 @@ try {
 } catch (error) {
   console.error("What the page had stored could not be brought back", error);
 }
-// The page may have ended last time before everything was copied.
+// When the page last ended, the newest values in `localStorage` may not have reached the host's copy yet.
 waiting = setTimeout(tryToRenew, AFTER_START_MS);
 
 export const storageCopyBridge: StorageCopyBridge = { renew, renewSoon };

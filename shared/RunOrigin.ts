@@ -14,7 +14,7 @@ export interface SentMeanwhile {
   /** The title of the conversation that sent the text. */
   from?: string | undefined;
   isFromStranger?: boolean;
-  /** The agent has answered in this chat since the text was sent. */
+  /** After this text was sent, the agent has answered a message in the same chat. */
   isBeforeAnswer?: boolean;
 }
 

@@ -20,7 +20,8 @@ export function sanitizeSignatureHtml(value: unknown): string {
     .replaceAll("\0", "")
     .replace(ATTRIBUTES, "$1")
     .slice(0, MAX_SIGNATURE_HTML_LENGTH)
-    // Many signatures are laid out in tables, whose cells and lines would run into one word.
+    // Many signatures are laid out in tables, of which only the text is kept. Blanks and line breaks take the place of
+    // the cells' and rows' ends, or their texts would run into one word.
     .replace(TABLE_ENDS, (ends, lineEnd) => lineEnd ?? (/<\/tr>/i.test(ends) ? "<br>" : " "));
   if (!source.trim()) return "";
   const html = source.replace(REMOVED_WITH_CONTENT, "");

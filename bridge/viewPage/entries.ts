@@ -6,7 +6,7 @@ const written = new Set<Element>();
 export function watchEntries(): void {
   listen("input", (event) => {
     const field = targetOf(event);
-    // Typing sends an `InputEvent`. Ticking a box sends a plain `Event`, which doesn't count.
+    // Only typing sends an `InputEvent`. Ticking a box sends a plain `Event`, and leaves no text that could be lost.
     if (field && event.isTrusted && event instanceof InputEvent) written.add(field);
   });
   // After Enter or a click on the search button, the text in a search field has been sent and is no longer unsaved.

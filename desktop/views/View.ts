@@ -183,7 +183,7 @@ export interface Download {
   readonly fileName: string;
   readonly receivedBytes: number;
   readonly totalBytes: number;
-  /** New bytes have come. */
+  /** More of the downloaded file has arrived. */
   readonly progressed: Signal;
   /** Resolves when the download has ended. A file is written only if it was completed; fails if that isn't possible. */
   saveAs(path: string): Promise<DownloadEnd>;

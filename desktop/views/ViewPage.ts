@@ -85,7 +85,8 @@ export class ViewPage {
     );
     await Promise.all([
       this.frames.prepare(session),
-      // Only needed for the names of failures, so the browser is told to keep no response bodies.
+      // The network events only tell why a page has not loaded, so the browser need not keep the content of any
+      // response.
       session.send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
       this.#fileUrl && session.send("Fetch.enable", { patterns: [{ urlPattern: "file:*" }] }),
       this.#fileUrl && session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_PEERS }),

@@ -108,8 +108,8 @@ export class ViewProcess {
         process.#watchRequests(options.closedPorts, options.redirectedHosts),
         process.#watchTargets(),
         prepare(browser.connection),
-        // Browsers let every site write to the clipboard. Denied here, because what a page copies reaches the user's
-        // clipboard through the stage.
+        // Pages may not write to the clipboard themselves, since the headless browser has one of its own. The program
+        // puts what they copy into the user's clipboard.
         browser.connection.send("Browser.setPermission", {
           permission: { name: "clipboard-write" },
           setting: "denied",

@@ -230,7 +230,8 @@ export class WebView implements View {
     this.#waiting = waiting;
     this.#url = url;
     const opening = this.#open();
-    // Emitted a moment later, since the caller may have just created the view and has yet to add its listeners.
+    // These two events come a moment later, since the caller may have just created the view and has yet to add its
+    // listeners.
     queueMicrotask(() => {
       if (this.#waiting !== waiting) return;
       this.loadStarted.emit();

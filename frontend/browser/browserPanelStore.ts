@@ -95,7 +95,8 @@ function sessionActions(set: SetState, get: GetState) {
     awaited.push(id);
     try {
       const answer = await ask();
-      // When switches overlap, the last one decides which workbench is shown, as it does on the host.
+      // The user may have gone on to another conversation before the host's answer came. The last conversation that he
+      // has chosen decides which workbench is shown, as it does on the host.
       enter(id, answer, mine === switches);
     } finally {
       awaited.splice(awaited.indexOf(id), 1);

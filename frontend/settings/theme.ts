@@ -50,6 +50,6 @@ function copyInLightColours(): void {
   const { classList } = document.documentElement;
   if (!classList.contains("dark")) return;
   classList.remove("dark");
-  // This runs before the next frame, so nobody sees the light colours.
+  // The page is light only while the browser copies: it is dark again before anybody sees it.
   requestAnimationFrame(() => classList.toggle("dark", useSettingsStore.getState().theme === "dark"));
 }

@@ -63,8 +63,8 @@ export class ConversationFolders {
   }
 
   /**
-   * Like `write`, for work that only an existing conversation can ask for. If its id is that of a deleted one, the id
-   * counts as in use again.
+   * Runs `work`, which writes into the folder of a conversation that certainly exists. If one with the same id was
+   * deleted before, the id counts as in use again.
    */
   use<Result>(conversationId: string, work: () => Promise<Result>): Promise<Result> {
     this.deleted.delete(conversationId);

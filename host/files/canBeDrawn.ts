@@ -17,7 +17,7 @@ export function canBeDrawn(svg: string): boolean {
   let count = 0;
   const drawing: Part = { elements: 0, holds: [] };
   const parts = new Map<string, Part>();
-  /** For each element that is open at this point of the file, the part in which it lies. */
+  /** For each element whose end has not come yet, the part of the drawing to which it belongs. */
   const open = [drawing];
   for (const [token, end, emptyEnd, id, reference] of svg.matchAll(TOKEN)) {
     if (++count > MOST_ELEMENTS) return false;

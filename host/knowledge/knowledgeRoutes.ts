@@ -30,7 +30,8 @@ export function knowledgeRoutes(wiki: () => Promise<WikiService>) {
       return done;
     });
     handle(api, routes.deleteKnowledgeDocuments, async ({ paths }) => {
-      // Archives the captures of the deleted documents. Otherwise the agent would still work them into other pages.
+      // Imported documents wait in a queue until the agent works them into other pages. Deleted ones must not wait
+      // there any more.
       await (await wiki()).markProcessed(texts(paths));
       return (await vault()).deletePages(texts(paths));
     });

@@ -33,7 +33,8 @@ export class AnsweredMarks {
       throw new Failure("mail.answeredElsewhere");
     }
     this.#heardAt.delete(conversationId + mail);
-    // The user knows of this answer, so an order that he gives later in another conversation may answer the mail again.
+    // The user has sent or ordered this answer, so he knows of it. If he later orders another one in a different
+    // conversation, that is no mistake and must be allowed.
     const others = orderedAt ? [...this.#heardAt.keys()].filter((key) => key.endsWith(mail)) : [];
     for (const key of others) this.#heardAt.set(key, Date.now());
   }

@@ -18,7 +18,7 @@ const KEEPS_COPIES = /(^|\.)(gmail|googlemail|office365|outlook)\.(com|cn)$/i;
  */
 const SERVERS_TURN_MS = 10_000;
 
-/** A copy that an earlier session could not make is given up after this time. */
+/** If a sent mail is older than this, the program no longer tries to put a copy of it into the server's sent folder. */
 const OLDEST_OWED_MS = 7 * 24 * 3_600_000;
 
 /** How many of the newest mails in the sent folder are compared, to see whether a copy is already there. */

@@ -98,7 +98,7 @@ export function createMail(context: MailContext): Mail {
         if (window) await firstScreenAtRest(window, stopping.signal);
         runtime.watchInboxes();
       } catch {
-        // The program ended while it was waiting for the window.
+        // The program ended before the window had shown its first screen, so no inbox has to be watched.
       }
     },
     stop() {

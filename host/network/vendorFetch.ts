@@ -10,7 +10,7 @@ export function vendorHosts(setting = process.env.TAVOAGENT_VENDOR_HOSTS): Vendo
   return new Map(pairs.map((pair) => pair.split("=", 2) as [string, string]));
 }
 
-/** A `fetch` that sends requests for replaced hosts to the other server. */
+/** A `fetch` that sends requests for the hosts in `replacements` to the servers that are named there. */
 export function vendorFetch(replacements: VendorHosts, fetchFrom: typeof fetch = fetch): typeof fetch {
   if (replacements.size === 0) return fetchFrom;
   return (input, init) => {

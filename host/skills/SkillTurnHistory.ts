@@ -49,7 +49,10 @@ export class SkillTurnHistory {
     });
   }
 
-  /** To be called at the end of the run. Takes out files that are the same as before, because a change has failed. */
+  /**
+   * To be called at the end of the run. If a change has failed and the file is still the same as before, the history
+   * forgets that file.
+   */
   async finish(): Promise<void> {
     for (const [skillDir, entry] of this.#entries) {
       const history = getHistoryDir(this.#home, skillDir);

@@ -6,7 +6,8 @@ import { isInside } from "./isInside.ts";
 
 const PATIENCE_MS = 5000;
 
-// `looks` and `silentPaths` are shared by the whole process, as are the threads that they keep from being blocked.
+// The whole process shares what it knows of silent drives, since they block the threads that all its work on files
+// needs.
 /** Checks that are under way, by path. Each tells what lies there, or "silence" when no answer came in time. */
 const looks = new Map<string, Promise<"folder" | "other" | "silence">>();
 const silentPaths = new Set<string>();

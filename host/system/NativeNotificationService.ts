@@ -119,7 +119,7 @@ function readPermissionState(path: string): NotificationPermission["status"] {
     const { status } = JSON.parse(readFileSync(path, "utf8")) as Partial<NotificationPermission>;
     if (status === "granted" || status === "denied") return status;
   } catch {
-    // Nothing has been stored yet, so it isn't known whether the system allows notifications.
+    // Nothing is stored until the system has first allowed or refused notifications.
   }
   return "unknown";
 }

@@ -66,7 +66,8 @@ export function systemRoutes(window: AppWindow | undefined, sleepBlocker: SleepB
     handle(api, system.readMachineId, async () => ({ machineId: await getMachineId() }));
     handle(api, system.readRegion, async () => ({ locale: await readRegion() }));
     handle(api, system.setNoticeCount, async ({ count }) => {
-      // Shows the number on the window's icon. Only some systems can do that; the others ignore it.
+      // Shows on the window's icon how many notices have come since the user last looked. Only some systems can do
+      // that; the others ignore it.
       const number = Math.max(0, Math.trunc(Number(count) || 0));
       await window?.evaluate(`navigator.setAppBadge?.(${number})`).catch(() => {});
       return done;

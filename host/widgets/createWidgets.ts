@@ -28,8 +28,8 @@ export function createWidgets({ pagesFolder }: { pagesFolder: string }): HostDom
       });
       api.get(MAIL_FRAME_PATH, async (_request, reply) => {
         const receiver = await read("mailReceiver.js");
-        // Only the script with this nonce runs. The document has a policy of its own, because the main page's would let
-        // a stranger's mail reach servers on this computer.
+        // Only the script with this nonce runs, and none from the mail. The document has a security policy of its own:
+        // that of the main page would let a stranger's mail reach servers on this computer.
         const nonce = randomBytes(16).toString("base64");
         const policy = `default-src 'none'; img-src https: data:; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'; sandbox allow-scripts`;
         return reply

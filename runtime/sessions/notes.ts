@@ -1,7 +1,10 @@
 import type { Message, UserMessage } from "../models/types.ts";
 
 const LONGEST_INPUT = 400;
-/** The limit for the inputs of all calls in a note together, because every later request contains the note. */
+/**
+ * How many characters a note to the model may give to the inputs of all tool calls together. The note stays in the
+ * conversation, so every later request contains it.
+ */
 const LONGEST_INPUTS = 4_000;
 
 /** Tells the model that the turn before the next message was interrupted. */

@@ -3,7 +3,9 @@ import { addUsage } from "./addUsage.ts";
 import { shortened } from "./shortened.ts";
 import { textTokens } from "./tokenCounts.ts";
 
-/** A summary needs the gist of a long text, not the whole. */
+/**
+ * Longer texts are shortened to this many characters before they are summed up, since a summary only needs their gist.
+ */
 const LONGEST_PASSAGE = 4_000;
 
 const INSTRUCTIONS = `You keep the memory of an assistant whose conversation has grown too long to read at once.

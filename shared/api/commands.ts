@@ -24,7 +24,7 @@ export type GuardedContent = "mailboxes" | "projects" | "signature" | "tasks";
 /** A file that was damaged or missing when the host started. */
 export interface RestoredFile {
   content: GuardedContent;
-  /** The path to which the damaged file was moved. */
+  /** The path to which the file was moved, if it was damaged and not missing. */
   keptAt?: string | undefined;
   /**
    * The day of the copy that took the file's place, such as "2026-03-01". Absent if there was no copy, so that the

@@ -57,7 +57,7 @@ export interface KbAccountInfo {
   Status: KbAccountStatus;
   /** Begins with a date; empty when the service never expires. */
   ExpireTime: string;
-  /** 0 or less: no limit. */
+  /** Only tells whether the account's storage is limited: 0 or less means that it isn't. */
   MaxDataSize: number;
   MaxDataSizeMB: number;
   UsedDataSizeMB: number;

@@ -116,8 +116,8 @@ export function sendWritesAtPageEnd(): void {
   let room = MOST_AT_PAGE_END;
   for (const [conversationId, { unconfirmed }] of conversationWriters) {
     if (unconfirmed.length === 0) continue;
-    // Keep the events for the next page too, since the request may get lost. The host stores an event that arrives
-    // twice only once.
+    // This last request may get lost. So the events are also kept for the page that is loaded next, which sends them
+    // again. The host stores an event that arrives twice only once.
     left.push([conversationId, unconfirmed]);
     const { length } = JSON.stringify(unconfirmed);
     if (length > room) continue;

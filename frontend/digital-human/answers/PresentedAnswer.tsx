@@ -22,7 +22,10 @@ import { type CallPart, partsOf } from "./partsOf.ts";
 
 interface PresentedAnswerProps {
   message: ChatAssistantMessage;
-  /** Puts the agent's remarks below the box, where everybody can read them, and not inside it. */
+  /**
+   * Shows the agent's remarks below the box with its tool calls, where everybody can read them. Inside the box they are
+   * hidden while it is closed.
+   */
   showsRemarks?: boolean;
   /** Opens the box while the agent works, unless the user closes it. */
   opensAtWork?: boolean;

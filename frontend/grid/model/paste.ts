@@ -74,7 +74,10 @@ function pasted(old: Cell | undefined, source: Cell | undefined, text: string, w
 }
 
 interface Tiling {
-  /** The row and column of the block with which the target begins. Negative when filling upwards or to the left. */
+  /**
+   * Which row and column of the copied block the target's first cell gets. The block repeats in all directions, so the
+   * numbers are negative when the user fills cells above the block or to its left.
+   */
   start: [row: number, column: number];
   /** Gives the text for a position, counted from the block's first cell. If missing, the block's texts repeat. */
   series?: (row: number, column: number) => string;

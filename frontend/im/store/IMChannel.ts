@@ -76,7 +76,7 @@ export interface IMSession {
   conversationId: string;
   lastActiveAt: number;
   messageCount: number;
-  /** The id of the person who wrote the first message. */
+  /** The id of the person whose message began this session. */
   userId: string;
   userName: string;
   /**

@@ -4,7 +4,10 @@ import { ConnectionLostError } from "./ConnectionLostError.ts";
 
 const MAX_DETAIL_CHARACTERS = 500;
 
-/** The number in the host name that a conversation's runs use, by conversation id. */
+/**
+ * By conversation id: the number in the host name to which the page sends its runs, such as `r0.localhost`. Each
+ * conversation has a host name of its own.
+ */
 const hostNumbers = new Map<string, number>();
 
 /** Sends a run input and answers with the run's event stream. */

@@ -82,7 +82,7 @@ export function apiHeaders(): Record<string, string> {
 const scheduler = new LocalApiRequestScheduler();
 
 interface CallOptions {
-  /** The time limit, if it isn't the default of 30 seconds or, for unqueued calls, a day. */
+  /** In milliseconds. Without it, a call may take 30 seconds, and one with `unqueued` a day. */
   timeoutMs?: number;
   /** For calls that wait for the user, who may take hours: they must not occupy a place in the queue. */
   unqueued?: boolean;

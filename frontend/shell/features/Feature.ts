@@ -107,7 +107,7 @@ export interface SettingsTab {
 
 export interface NoticeCardProps {
   conversationId: string;
-  /** The id of the message with the tool call that asked for the card. */
+  /** The id of the message with the tool call for which the chat shows this card. */
   messageId: string;
   toolCallId: string;
   card: ToolNoticeCard;

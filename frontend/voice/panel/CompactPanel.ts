@@ -174,7 +174,8 @@ export class CompactPanel {
       if (this.#recognition === recognition) {
         this.#recognition = undefined;
         this.store.setState({ recognizing: false, liveText: "" });
-        // After a retry the microphone may already be hearing the next utterance, which `finishRecognizing` would drop.
+        // When the user has an utterance recognised once more, the microphone already listens for the next one, and
+        // `finishRecognizing` would drop that.
         if (this.voice.store.getState().recognizing) this.voice.finishRecognizing();
       }
     }

@@ -61,7 +61,7 @@ export class WorkspaceDirectoryWatchRegistry {
     });
     this.#pending.delete(key);
     if (!end) return;
-    // The folder may have been closed meanwhile, or the whole explorer.
+    // The user may have closed the folder, or the whole explorer, before the watch had begun.
     if (this.#desired.has(key)) this.#active.set(key, end);
     else end().catch(this.#onError);
   }

@@ -46,8 +46,8 @@ export function noteOpening(path: string): () => void {
   opening.set(file, mark);
   store();
   return () =>
-    // The mark stays until the page is idle: the browser still has to lay out what was drawn, and another part of the
-    // viewer may have set a mark of its own.
+    // The note about the opening stays until the page is idle, because the browser still has to lay out what was drawn.
+    // If another part of the viewer opens the same file meanwhile, its own note takes the place of this one.
     requestIdleCallback(() => {
       if (opening.get(file) !== mark) return;
       opening.delete(file);

@@ -52,7 +52,10 @@ export class AgUiHttpEventSink {
     this.#write(this.#adapter.toProtocolEvents(event));
   }
 
-  /** Ends the response with a question to the user. Returns the start events of tool calls that are still running. */
+  /**
+   * Ends the response with a question to the user. Returns the start events of the tool calls that are still running:
+   * the next response has to begin with them.
+   */
   interrupt(interrupt: ToolApprovalInterrupt): BackendChatEvent[] {
     const { openToolCalls } = this.#adapter;
     this.#write(this.#adapter.finishWithInterrupt(interrupt));

@@ -48,7 +48,7 @@ export class SubagentRunTracker {
     return agentName ? { kind: "delegate", agentName } : {};
   }
 
-  /** To be called after the client was told of the call's start or end. */
+  /** To be called once the client knows of the tool call, since the rows that this sends belong to it. */
   handle(event: ToolEvent): void {
     if (event.type === "tool_execution_start") this.#start(event);
     else if (event.type === "tool_execution_end") this.#end(event);

@@ -76,8 +76,8 @@ export function createBrowserAutomation(
         await firstScreenAtRest(window, stopping.signal);
         if ((await findProgram()).executable) await Promise.all([load(), (await views()).start()]);
       } catch {
-        // This early start may fail silently: either the program is ending, or the first run will fail in the same way
-        // and say why.
+        // If the browser does not start early, nobody needs to know: either the program is ending, or the first run
+        // will fail in the same way and say why.
       }
     },
 

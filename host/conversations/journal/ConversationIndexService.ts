@@ -16,7 +16,7 @@ export class ConversationIndexService {
   readonly #copies: DatedCopies;
   readonly #writes = new SerialQueue();
   #entries: Promise<Entries> | undefined;
-  /** The file on the disk is damaged. A copy of it must be kept before it is written over. */
+  /** The file with the list of conversations is damaged. A copy of it must be kept before it is written over. */
   #isDamaged = false;
   #hasUnsaved = false;
 

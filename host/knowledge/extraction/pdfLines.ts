@@ -24,8 +24,8 @@ const CHINESE = /[\u2e80-\u2fdf\u3000-\u9fff\uf900-\ufaff\uff00-\uffef]/;
 const CELL_GAP = 1.5;
 const WORD_GAP = 0.15;
 /**
- * The widest gap that can still be a space between two words. The cells of a full table row may stand hardly further
- * apart.
+ * The widest gap that can still be a space between two words, as a part of the font size. The cells of a full table row
+ * may stand hardly further apart.
  */
 const WIDEST_SPACE = 0.34;
 /**

@@ -58,7 +58,10 @@ function serversKeyOf(accountId: string): string {
   return `mail:account:${accountId}:servers`;
 }
 
-/** One entry for each server, and a second one if its certificate is not checked. */
+/**
+ * The servers to which the account's credential may be sent. One whose certificate is not checked has a second entry.
+ * So if somebody only switches that check off, the credential is not sent either.
+ */
 function serversOf({ imap, smtp }: Account): string[] {
   return [imap, smtp].flatMap(({ host, port, rejectUnauthorized }) => {
     const server = `${host}:${port}`.toLowerCase();

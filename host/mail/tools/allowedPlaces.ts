@@ -32,7 +32,8 @@ export async function allowedPlaces(
       : [],
   );
   const others = [...attached, ...(await origins.all(conversationId))];
-  // Leaves out places that hold none of the files: looking at one on a disconnected network drive takes very long.
+  // Leaves out places that hold none of the mail's attachments: looking at one on a disconnected network drive takes
+  // very long.
   const named = others.filter((place) => files.some((file) => isInside(place, file)));
   return [workspacePath, folders.outputs(conversationId), ...named];
 }

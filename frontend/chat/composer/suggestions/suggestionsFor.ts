@@ -13,7 +13,7 @@ export interface ComposerSuggestion {
 /** A "/skill" or "@expert" that the user is typing. */
 export interface Mention {
   before: string;
-  /** What he has typed of the name, with its "/" or "@". */
+  /** What the user has typed of the skill's or expert's name, with the "/" or "@" before it. */
   text: string;
   /** The mention begins in the middle of a word, where a "/" need not call a skill. */
   isInWord: boolean;

@@ -38,12 +38,12 @@ const SHORTEST_NOTICE = 5;
 // Each of these functions asks the user's model once. None of them throws: if the model gives no text, the avatar says
 // nothing.
 
-/** Confirms what the user has asked for, before the work begins. */
+/** What the avatar says before the work begins, to confirm what the user has asked for. */
 export function summarizeIntent(request: string): Promise<string> {
   return confirmation(INTENT_SYSTEM, request);
 }
 
-/** Confirms a question that is to be answered from the knowledge bases. */
+/** What the avatar says first when a question is to be answered from the knowledge bases. */
 export function summarizeKbIntent(question: string): Promise<string> {
   return confirmation(KB_INTENT_SYSTEM, question);
 }

@@ -57,8 +57,8 @@ function settingsOf({ sheets, resources }: Snapshot): string {
       return [rows, columns, mergeData, freeze, hidden, tabColor];
     },
   );
-  // The editor adds empty rules as soon as a sheet is edited, and the range of a filter grows with its list. Neither is
-  // a change that the user has made.
+  // As soon as a sheet is edited, the editor adds empty lists to its settings, and the range of a filter grows with the
+  // rows. Neither is a change that the user has made.
   const rules = resources?.map(({ data }) =>
     data.replace(/"ref":\{[^}]*\},?|"[^"]*":(\[\]|\{\}),?/g, "").replace(/^\{\}$/, ""),
   );

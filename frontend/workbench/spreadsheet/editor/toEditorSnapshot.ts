@@ -68,8 +68,8 @@ function definedNames({ names, sheets }: Workbook) {
   const entries = own.map(({ name, formula, sheet }, at) => {
     const position = sheets.findIndex((each) => each.name === sheet);
     const localSheetId = sheet === undefined ? undefined : String(position);
-    // The editor puts this text in the place of the name. So "B1+B2" needs brackets, or "*2" behind it would apply to
-    // B2 alone. The sign in a sheet's name, such as 'Price-list'!, needs none.
+    // In a formula such as "Total*2", the editor replaces the name "Total" by this text. So "B1+B2" needs brackets, or
+    // "*2" would apply to B2 alone. The sign in a sheet's name, such as 'Price-list'!, needs none.
     const formulaOrRefString = /[-+*/^&<>=](?![^']*'!)/.test(formula) ? `(${formula})` : formula;
     return [String(at), { id: String(at), name, formulaOrRefString, localSheetId }];
   });

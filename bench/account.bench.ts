@@ -188,7 +188,7 @@ async function compareStarts(): Promise<void> {
   for (const standIn of cloud.standIns) standIn.hangs = true;
   const starts = await timedStarts();
   const plainHome = mkdtempSync(join(tmpdir(), "tavo-bench-account-"));
-  // Without the system's keyring, as in the test host, or the program would not find the sign-in that was made there.
+  // The test host has stored the sign-in without the system's keyring. With the keyring, the program would not find it.
   const env = { ...answeredBy(model), DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" };
   const start = async (home: string, services = {}) =>
     (await starts.program("typing", { home, env: { ...env, ...services } })).milliseconds;

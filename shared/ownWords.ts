@@ -16,7 +16,8 @@ export function ownWords(message: string): string {
  * instructions: a stranger who imitates their form could tell the agent something that the user never sees.
  */
 export function inPlainSight(text: string): string {
-  // An attachment's marker takes effect anywhere in the text, and the chat shows only the file's name in its place.
+  // In place of an attachment's marker, the chat would show only a file name. So the markers are broken, and all of
+  // their text is shown.
   const unmarked = withoutMarkers(text);
   const { text: shown } = splitCitations(ownWords(unmarked));
   // A quotation mark before the text is enough to make the chat show all of it: instructions and citations are hidden

@@ -71,7 +71,7 @@ export interface RunConfiguration {
   visionInput?: boolean;
   reasoningSupported?: boolean;
   reasoningEffort?: string;
-  /** A limit that the host passes on to the tools. The run itself has no turn limit. */
+  /** A turn limit, which the host does not enforce. */
   maxTurns?: number | null;
   maxOutputTokens?: number;
   contextWindow?: number;

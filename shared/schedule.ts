@@ -18,7 +18,10 @@ export const DEFAULT_DAY_OF_WEEK = 1;
 
 export const UNNAMED_TASK = "未命名定时任务";
 
-/** A frequency ignores the members that it does not read; they may be left over from another one. */
+/**
+ * When a task runs. Which of the members count depends on the frequency; the others may be left over from an earlier
+ * one.
+ */
 export interface TaskSchedule {
   frequency: (typeof SCHEDULE_FREQUENCIES)[number];
   interval?: { value: number; unit: (typeof INTERVAL_UNITS)[number] };

@@ -142,8 +142,8 @@ class Scanner {
   }
 
   /**
-   * A here-document may be a script that is run now or later, so its commands count. A shell runs substitutions even in
-   * lines that look like comments.
+   * Adds the commands in here-documents, since such a text may be a script that is run now or later. A shell runs
+   * substitutions even in lines that look like comments.
    */
   #readDocuments(depth: number): void {
     for (const { delimiter, isIndented } of this.#documents.splice(0)) {

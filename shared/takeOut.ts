@@ -1,6 +1,9 @@
 interface Piece {
   index: number;
-  /** The text of the piece. The index 0 is where a match of a regular expression has its text. */
+  /**
+   * The text to remove. It has the index 0 as in the match of a regular expression, so that matches can be passed as
+   * they are.
+   */
   0: string;
 }
 

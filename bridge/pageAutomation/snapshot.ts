@@ -102,7 +102,8 @@ function lineOf(element: Element, reference: string, wholeName: string): string 
     expanded !== null && ` expanded=${expanded}`,
     value && ` value="${escaped(value).slice(0, LONGEST_VALUE)}"`,
   ];
-  // A line break in a name would let a page add made-up elements to the list.
+  // Each element is one line of the list that the agent reads. With a line break in an element's name, a page could add
+  // made-up elements to it.
   return parts
     .filter(Boolean)
     .join("")

@@ -73,7 +73,7 @@ export function enterPage(): () => void {
     listVersion++;
     setState(useLeadPageStore.getInitialState(), true);
   };
-  // An action of the last visit may have finished since, and changed the state.
+  // When the user left the page the last time, an action may still have been running, and have changed the state since.
   reset();
   void refresh();
   let rest: ReturnType<typeof setTimeout> | undefined;

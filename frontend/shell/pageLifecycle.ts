@@ -26,8 +26,8 @@ export async function flushPage(isQuitting = false): Promise<void> {
   const run = async ({ task, limitMs }: Flush) =>
     isQuitting ? Promise.race([task(), new Promise((resolve) => setTimeout(resolve, limitMs))]) : task();
   await Promise.allSettled([...flushes].map(run));
-  // The host keeps a copy of the page's local storage. It is renewed last, because the tasks above may have changed the
-  // storage.
+  // The host keeps a copy of the page's local storage. It is renewed last, because the registered tasks may have
+  // changed the storage.
   await globalThis.window?.__TAVOAGENT_STORAGE_COPY__?.renew().catch(() => {});
 }
 

@@ -7,7 +7,7 @@ import { chatRoutes } from "./runs/chatRoutes.ts";
 import { agentRoutes } from "./subagents/agentRoutes.ts";
 
 export interface Agent extends HostDomain {
-  /** For runs that don't come over the API, such as those of an editor. */
+  /** For runs that another program, such as a code editor, begins without using the API. */
   runner(): Promise<BackendChatRunner>;
   /** Ends the background work of a conversation whose folder is about to be deleted. */
   endConversation(conversationId: string): Promise<void>;

@@ -45,7 +45,8 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     exposeHeadRoutes: false,
     routerOptions: { maxParamLength: 4096 },
     schemaController: { compilersFactory: noSchemas },
-    // For addresses that the router cannot parse. No hook has run for them, so the page's origin is allowed here.
+    // Answers requests whose address the router cannot parse. No hook has run for them, so the page's origin is allowed
+    // here: otherwise the browser would keep the error from the page.
     frameworkErrors: (failure, request, reply) => {
       allowOrigin(request, reply, origins);
       apiErrorMiddleware(failure, reply);

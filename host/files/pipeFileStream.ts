@@ -1,7 +1,10 @@
 import type { ReadStream } from "node:fs";
 import type { ServerResponse } from "node:http";
 
-/** Sends a file as the answer's body. Status and headers are set, but nothing has been sent yet. */
+/**
+ * Sends a file as the answer's body, once the caller has set status and headers. If the file cannot be read, the answer
+ * becomes an error.
+ */
 export function pipeFileStream(file: ReadStream, response: ServerResponse): void {
   response.on("close", () => file.destroy());
   file.on("error", (error: NodeJS.ErrnoException) => {

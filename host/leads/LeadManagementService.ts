@@ -52,8 +52,9 @@ export class LeadManagementService {
 
   /**
    * The unsent draft whose recipient gets this mail. The mail's words may differ from the draft, since the user may
-   * have asked the agent for changes. But if the user has edited the draft himself, the first mail that differs is
-   * rejected, and no later one. So call this only for a mail that is about to be sent.
+   * have asked the agent for changes. But if the user has edited the draft himself, the agent may not know his words
+   * yet: the first mail that differs is rejected with an error that tells them, and later ones pass. So call this only
+   * for a mail that is about to be sent.
    */
   draftOf(conversationId: string, mail: OutreachSendRequest): MailedDraft | undefined {
     const context = this.database.getOutreachSendContext(conversationId, mail.recipients);

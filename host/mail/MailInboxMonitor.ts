@@ -25,8 +25,8 @@ export class MailInboxMonitor {
   readonly #notifications: MailNotifications;
   readonly #publish: PublishEvent;
   /**
-   * What the last successful check of each account found: the UIDs of unread mails, the lowest UID in the list, and the
-   * `uidValidity` to which these UIDs belong.
+   * What the last successful check of each account found among the newest mails of its inbox: the UIDs of the unread
+   * ones, the lowest UID of all, and the `uidValidity` to which these UIDs belong.
    */
   readonly #knownUnread = new Map<string, { uids: Set<number>; oldest: number; uidValidity?: number }>();
   #timer: NodeJS.Timeout | undefined;

@@ -63,7 +63,8 @@ async function answerPrompt(request: SignInPrompt): Promise<string> {
   if (request.type !== "manual_code") {
     throw new Error(`Tavo 暂不支持此授权步骤：${(request as { type: string }).type}`);
   }
-  // Nobody can type a code here. So this waits until the sign-in through the browser is over.
+  // The provider would also accept a code that the user copies from his browser, but the program has no field for it.
+  // So this waits until the sign-in in the browser is over.
   const { signal } = request;
   if (!signal.aborted) {
     await new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));

@@ -53,8 +53,8 @@ export function systemProxy(read = readProxySettings, freshMs = FRESH_MS): FindP
     if (performance.now() - readAt > freshMs) reading ??= refresh();
     if (isLoopback(hostname)) return [""];
     await reading;
-    // Commands can't report that their proxy fails. So when one of our own requests has found no way, the proxy for
-    // commands is chosen anew. Doing that at every request would let a slow script hold up all look-ups of host names.
+    // Commands can't report that their proxy fails. So their proxy is chosen anew when one of the host's own requests
+    // could not connect. Doing that at every request would let a slow proxy script hold up all look-ups of host names.
     if (isLost) void tellCommands(true);
     const scripted = await script?.proxiesFor(address, isLost);
     if (scripted) return scripted;

@@ -46,8 +46,8 @@ export async function createSkillProposeTool(
         ["name", "content", "reason"],
       ),
       isForParentOnly: true,
-      // Names no record. If a proposal fails because its name is taken, the model tries another name, and that proposal
-      // has to count as making up for the failed one.
+      // The skill's name is left out. If a proposal fails because its name is taken, the model tries another name, and
+      // that proposal has to count as making up for the failed one.
       reach: () => ({ keeps: "" }),
       async execute({ name, content: written, reason }) {
         const content = skillManifestService.patchName(checkedSkillContent(written), checkedSkillName(name));

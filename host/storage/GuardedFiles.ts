@@ -48,8 +48,8 @@ export class GuardedFiles {
   }
 
   /**
-   * Copies the files as the program ends, too. At the very first start they did not exist yet, so that day would have
-   * no copy.
+   * Copies the files as the program ends, too. When the program was started for the very first time, they did not exist
+   * yet, so that day would have no copy.
    */
   async stop(): Promise<void> {
     clearInterval(this.#timer);

@@ -19,7 +19,8 @@ const unavailable = { ok: false, unavailable: true } as const;
 /** Keeps an installed build up to date, if it knows an address for updates. */
 export function createUpdate({ build, events, fetch, quit, webMode }: UpdateContext): HostDomain {
   const { program, updateKey: publicKey, services } = build;
-  // Copied at once, because this process's search path will later begin with the program's own runtimes.
+  // After an update, the program is started again with these arguments and variables. They are copied now, because this
+  // process's search path will later begin with the program's own runtimes.
   const start = { args: process.argv.slice(2), env: { ...process.env } };
   let loaded: Promise<UpdateService> | undefined;
   const service = () => {

@@ -7,7 +7,10 @@ import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
  */
 const LIMIT = 100;
 const COST_WITHOUT_NEWS = 5;
-/** Repeating a failed call, although nothing has changed since, costs this many of the `LIMIT` points. */
+/**
+ * Repeating a failed call, although nothing has changed since, costs this many points. At `LIMIT` points the turn is
+ * ended.
+ */
 const COST_OF_FAILING_AGAIN = 25;
 /**
  * A model that waits for a download checks it again and again. So a call that takes at least this long costs only a
@@ -41,7 +44,10 @@ export class Standstill {
     else if (event.type === "tool_execution_end") this.#weigh(event);
   }
 
-  /** A warning for the model, to be added to the result of the call that has just ended. */
+  /**
+   * Warns the model that its last calls have brought nothing new. To be added to the result of the call that has just
+   * ended.
+   */
   get warning(): string | undefined {
     return this.#cost > LIMIT / 2 ? WARNING : undefined;
   }

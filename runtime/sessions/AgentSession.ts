@@ -185,7 +185,7 @@ export class AgentSession {
     this.#options.store.add({ type: "turn", turn: id });
   }
 
-  /** The marked turns, in order. */
+  /** The ids of the session's turns, as `markTurn` has recorded them, in order. */
   turns(): string[] {
     return [...this.#options.store.history.turns()];
   }

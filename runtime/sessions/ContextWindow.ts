@@ -44,7 +44,10 @@ export class ContextWindow {
     this.#size = options.model.contextWindow;
   }
 
-  /** Makes the next request fit. Fails with a message for the user when nothing can help. */
+  /**
+   * Makes the next request fit into the model's context window. If it can't be made short enough, fails with a message
+   * for the user.
+   */
   async makeRoom(): Promise<void> {
     const { instructions } = this.#options;
     const limit = this.#limit();

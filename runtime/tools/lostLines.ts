@@ -11,8 +11,8 @@ export function lostLines(text: string, present: string): string {
     const areFewer = lines.length > (added.get(place)?.length ?? 0);
     return lines.filter((line) => {
       const { own, kept } = wordsKept(line);
-      // If as many lines are new in this place, the old ones were probably reworded. Then a line only counts as lost if
-      // none of its own words is left.
+      // If at least as many lines are new in this place as are gone, the old ones were probably reworded. Then a line
+      // only counts as lost if it had three or more words that no other line had, and none of them is left.
       return areFewer ? kept <= own / 2 : kept === 0 && own > 2;
     });
   });

@@ -27,8 +27,8 @@ export interface RestoredFile {
   /** The path to which the file was moved, if it was damaged and not missing. */
   keptAt?: string | undefined;
   /**
-   * The day of the copy that took the file's place, such as "2026-03-01". Absent if there was no copy, so that the
-   * content is lost.
+   * The day of the backup copy that has replaced the file, such as "2026-03-01". Absent if there was no copy, so that
+   * the content is lost.
    */
   copyOf?: string | undefined;
 }

@@ -39,7 +39,7 @@ export interface LeadCleanupJob {
   rules: string[];
   /** The names of the first companies of the job that still exist. */
   names: string[];
-  /** How many companies and search batches were moved to the trash at that time. */
+  /** How many companies and search batches the job has moved to the trash. */
   affectedCompanies: number;
   affectedTasks: number;
   /** "completed" while its companies and batches lie in the trash. */

@@ -27,7 +27,7 @@ export class FormatAdder {
   readonly #prefix: string;
   /** Where each list in the styles, such as "cellXfs", stands in the text, by its element's name. */
   readonly #lists = new Map<string, Span>();
-  /** Where each cell format stands in the text, in the order of their numbers. */
+  /** Where each cell format stands in the XML text of the styles, in the order of the formats' numbers. */
   readonly #formats: Span[] = [];
   readonly #patterns = new Map([["General", 0]]);
   readonly #newPatterns: string[] = [];

@@ -138,7 +138,7 @@ export function valueReader(workbook: Workbook): (sheet: string, cell: Cell) => 
 
 /**
  * Gives a function that reads a cell's address. It fails for an invalid address, and for a cell that can't be changed
- * by itself.
+ * alone, such as one that an array formula fills.
  */
 function placeFinder(
   { sheets }: Workbook,

@@ -1,6 +1,6 @@
-/** The list has to be this much taller than its visible part before a button offers to scroll to its end. */
+/** The list has to be this many pixels taller than its visible part before a button offers to scroll to its end. */
 const SCROLL_BUTTON_MIN_OVERFLOW = 400;
-/** The list follows its end again when the reader scrolls to within this distance of it. */
+/** The list follows its end again when the reader scrolls to within this many pixels of it. */
 const REJOIN_DISTANCE = 24;
 
 export interface EndFollowerElements {

@@ -34,7 +34,9 @@ export async function clearCheckpoint(conversationId: string): Promise<void> {
   } catch {}
 }
 
-/** The checkpoints of these conversations that are recent enough to count. Old and unreadable ones are deleted. */
+/**
+ * The checkpoints of these conversations. Unreadable ones, and those older than `MAX_CHECKPOINT_AGE_MS`, are deleted.
+ */
 export async function findOrphanedCheckpoints(conversationIds: string[]): Promise<RunCheckpoint[]> {
   const checkpoints = await Promise.all(conversationIds.map(readCheckpoint));
   return checkpoints.filter((checkpoint) => checkpoint !== undefined);

@@ -21,8 +21,8 @@ const nothing: CloudProducts = { account: undefined, products: [], isLoading: fa
 export const useCloudProducts = create<CloudProducts>(() => nothing);
 
 /**
- * Asks the service for digital humans again. If that fails, the account counts as having no such service: all products
- * also work without it.
+ * Asks the service which digital humans the account has. If that fails, the account counts as having none there: those
+ * in the program also work without the service.
  */
 export async function loadCloudProducts(): Promise<void> {
   const { user } = useAuthStore.getState();

@@ -25,7 +25,7 @@ export class SegmentMerger {
     return this.#segments.join(" ").trim();
   }
 
-  /** Adds a piece. A typed text completes the request at once. */
+  /** Adds a piece of a request. After a spoken piece more may follow; a typed text completes the request at once. */
   add(segment: string, isTyped = false): void {
     this.#segments.push(segment.trim());
     if (isTyped || this.#segments.length >= MERGE_MAX_COUNT) this.#flush();

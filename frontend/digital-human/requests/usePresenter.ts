@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { type PresenterOptions, TaskPresenter } from "./TaskPresenter.ts";
 
-/** The presenter of a screen. It lives as long as the avatar, and calls the callbacks of the latest rendering. */
+/**
+ * The presenter of a screen, which runs the requests that it hears and has the avatar report on them. It lives as long
+ * as the avatar, and calls the callbacks of the latest rendering.
+ */
 export function usePresenter(options: PresenterOptions): TaskPresenter | undefined {
   const [presenter, setPresenter] = useState<TaskPresenter>();
   const { avatar, broadcast } = options;

@@ -19,8 +19,8 @@ import { isFormula, parseFormula, type Token } from "./parseFormula.ts";
 const MOST_WORK = 6_000_000;
 const TOKEN_WORK = 8;
 /**
- * The extra cost of calculating a cell again. Only cells that refer to each other in a cycle need that, and the work
- * may then double with every cell of the cycle.
+ * What it costs to calculate a cell again, counted as in `MOST_WORK`. Only cells that refer to each other in a cycle
+ * need that, and the work may then double with every cell of the cycle.
  */
 const REPEAT_WORK = 3000;
 const LONG_CHAIN = 50_000;

@@ -184,7 +184,7 @@ function LinkPrompt({ onAnswer }: { onAnswer: (address: string) => void }) {
           onChange={({ target }) => setAddress(target.value)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-            // Otherwise Enter would also be typed into the signature.
+            // Closing the dialog gives the focus to the signature, where this Enter would then begin a new line.
             event.preventDefault();
             confirm();
           }}

@@ -22,8 +22,8 @@ export function answerOf(message: ChatAssistantMessage): Answer {
   const content = textOf(message);
   const last = timeline.at(-1);
   const part = timeline.find(isFinal) ?? (last && isText(last) ? last : undefined);
-  // After a failure the content can be its explanation, while the timeline's last text is what had been written before.
-  // That text then stays in the timeline.
+  // When a turn has failed, the message's content may explain the failure. The last text in the timeline is then not
+  // the answer, but what the model wrote before it failed, and stays in the timeline.
   const isOther = part && content && part.status !== "final" && part.content !== content;
   if (!part || isOther) return { text: content, work: timeline };
   return { text: content || part.content, work: timeline.filter((other) => other !== part) };

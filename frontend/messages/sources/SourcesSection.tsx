@@ -8,7 +8,10 @@ import type { SearchResult } from "./searchResults.ts";
 
 interface SourcesSectionProps {
   results: readonly SearchResult[];
-  /** The number that the user has clicked in the answer. A new record for each click, also on the same number. */
+  /**
+   * The number of the source on which the user has clicked in the answer. Each click makes a new object, so that a
+   * second click on the same number takes effect, too.
+   */
   highlighted?: { index: number };
 }
 

@@ -59,7 +59,8 @@ export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise
           isUnwanted ? "rejected-category" : "rejected",
         ).catch(() => {});
     }
-    // If a later sweep has ended before this one, its list is newer: this one would bring back settled drafts.
+    // If a later call of this function has ended before this one, its list is newer. This one would bring back drafts
+    // that the user has accepted or rejected since.
     if (workspacePath === discoveryWorkspace() && sweep > shownSweep) {
       shownSweep = sweep;
       useSkillDraftsStore.setState({ drafts });

@@ -35,7 +35,8 @@ export async function refreshMarketplaceMCPConfigs(): Promise<void> {
   for (const template of mcpTemplates) {
     const { servers, updateServer } = useMCPStore.getState();
     const entry = servers.get(template.name);
-    // While the secret store is unread, all variables of the server are blank, and the update would remove them.
+    // Until the secret store has been read, all variables of the server are blank. Updating the server would then
+    // delete them.
     if (entry?.templateId !== template.id || entry.secrets === "unread") continue;
     const { config } = entry;
     if (transportOf(config) === "http") continue;

@@ -133,7 +133,8 @@ function followFile(
   onChange: (version: FileVersion | undefined) => unknown,
 ): () => void {
   const coordinator = new PreviewFileRefreshCoordinator(path, () => presentVersion(path), onChange);
-  // A change may have been missed while the user was in another window.
+  // The host may have missed a change of the file, so the file is looked at again whenever the user comes back to the
+  // window.
   const probe = () => coordinator.notify({ overflow: true, paths: [] });
   window.addEventListener("focus", probe);
   // If the host watches the workspace's root, it needs no watch on the file's own folder. Such a watch would keep

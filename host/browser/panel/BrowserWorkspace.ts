@@ -29,7 +29,7 @@ export class BrowserWorkspace {
   /** `files` and `auxChats` go by the tab's own id, not by its workbench id, which begins with the tab's kind. */
   readonly files = new Map<string, FileWorkbenchTab>();
   readonly auxChats = new Map<string, AuxWorkbenchTab>();
-  /** Workbench ids of all tabs, in the order in which they are shown. */
+  /** The ids of all tabs, each beginning with the tab's kind, in the order in which the tabs are shown. */
   tabOrder: string[] = [];
   activeWorkbenchTabId: string | null = null;
   /** Whether the user selected the present browser tab himself, not the agent. */

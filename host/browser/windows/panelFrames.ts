@@ -21,7 +21,10 @@ const frames = {
   },
 };
 
-/** Content security policy of these pages. They only draw what they are sent, and can't connect even to the API. */
+/**
+ * Content security policy of the pages that are shown above a web page. They only draw what they are sent, and can't
+ * connect even to the API.
+ */
 const framePolicy = [
   "default-src 'none'",
   "img-src 'self' data: blob: https:",

@@ -12,7 +12,10 @@ export class TodoRefreshReminderPolicy {
     this.#threshold = threshold;
   }
 
-  /** To be called after each tool call. Returns the reminder to add to the tool's result, or an empty text. */
+  /**
+   * To be called after each tool call. Returns what to add to the tool's result: the reminder to update the todo list,
+   * or an empty text.
+   */
   noteToolCompletion(conversationId: string, snapshot: TodoSnapshot | null, isTodoUpdate: boolean): string {
     if (isTodoUpdate || !snapshot || snapshot.items.length === 0 || isComplete(snapshot.items)) {
       this.clear(conversationId);

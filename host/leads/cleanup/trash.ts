@@ -118,7 +118,7 @@ const PURGE = [
   detach("lead_search_tasks", "merged_into_id", TASKS),
   // The foreign keys also delete the rows that belong to a company or to a run, such as contacts.
   `DELETE FROM companies WHERE id IN ${COMPANIES}`,
-  // A run left without its search batch would get a new one when the file is next opened.
+  // A search run that has lost its batch would get a new batch when the database is next opened, so it is deleted too.
   `DELETE FROM discovery_runs WHERE id IN ${RUNS}`,
   `DELETE FROM lead_search_tasks WHERE id IN ${TASKS}`,
   "UPDATE lead_cleanup_jobs SET status = 'purged' WHERE public_id = ?1",

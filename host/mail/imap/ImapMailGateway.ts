@@ -32,7 +32,10 @@ const DATED_MAILS = 5000;
 /** How many UIDs, of up to ten digits each, a command may list. Servers need not accept more than 8000 characters. */
 const LISTED_MAILS = 700;
 
-/** How many of the mails that a server finds for an address are checked. */
+/**
+ * Servers also find longer addresses that contain the wanted one. So the recipients of this many of the newest mails
+ * found are compared again.
+ */
 const FOUND_MAILS = 20;
 
 const HEAD: FetchQueryObject = {

@@ -25,8 +25,8 @@ const MEASURE_LIMIT_MS = 12_000;
 const CAPTURE_LIMIT_MS = 10_000;
 
 /**
- * Measures the widget. The width includes that of the window, because a scroll bar takes up some of it while the
- * content is higher than the page.
+ * Measures the widget. While it is higher than the hidden page, a scroll bar takes up some of the width, and
+ * `scrollWidth` leaves that out. The picture has no scroll bar, so it is at least as wide as the whole page.
  */
 const MEASURE = `(async () => {
   if (document.readyState !== "complete") await new Promise((loaded) => addEventListener("load", loaded));

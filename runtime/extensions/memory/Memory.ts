@@ -231,7 +231,10 @@ export class Memory {
   }
 }
 
-/** Adds the tag, unless the text has one already: models copy it along when they quote a lesson. */
+/**
+ * Puts a lesson's category before its text, unless one stands there already: models copy it along when they quote a
+ * lesson.
+ */
 function tagged(text: string, tag: string): string {
   const written = splitLessonTag(text).tag;
   return LESSON_CATEGORIES.some((category) => category === written) ? text : `[${tag}] ${text}`;

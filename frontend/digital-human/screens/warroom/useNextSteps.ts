@@ -24,7 +24,7 @@ export function useNextSteps(choose: (option: NextStepOption) => void) {
     return true;
   };
 
-  /** The text of the option to which a longer request refers, if there is one. */
+  /** The text of the offered next step to which a longer request refers, if there is one. */
   const findTask = async (request: string): Promise<string | undefined> => {
     const offered = latest.current;
     const index = await resolveChoiceIndex(request, offered);

@@ -166,7 +166,8 @@ export class OpenWorkbook {
     }
     const { outline } = await this.#worker.call("noteSaved");
     this.#session.workbook = outline;
-    // While the file was being written, the user may have changed more, and may have given that up again.
+    // The user may have gone on editing while the file was being written. These edits are kept as unsaved work, unless
+    // he has discarded them meanwhile.
     if (!this.#isEdited) dropUnsavedWork(this.#filePath);
     else if (OpenWorkbook.unsaved(this.#filePath) === this) this.#keep();
     return { version, leavesChanges: saved.leavesChanges };

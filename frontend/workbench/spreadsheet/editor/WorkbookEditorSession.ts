@@ -226,8 +226,8 @@ export class WorkbookEditorSession {
       const id = sheet.getSheetId();
       const all: Cells = workbook.getWorkbook().getSnapshot().sheets[id]?.cellData ?? {};
       const cells: Cells = content.sheets[id]?.cellData ?? {};
-      // The content has the result of an array formula only for its first cell; the editor merely shows the others.
-      // They are added here.
+      // Of an array formula's results, `content` has only the one in the first cell; the editor merely shows the
+      // others. They are added here, because the file needs them all.
       const locked = this.workbook?.sheets[Number(id)]?.locked ?? [];
       const known = locked.filter(({ reason }) => reason === "arrayFormula");
       const found = this.#arrays?.areasOn(id, all) ?? [];

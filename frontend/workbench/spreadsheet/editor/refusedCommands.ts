@@ -23,8 +23,8 @@ const FORMATTING = [
 ];
 
 /**
- * Cutting cells is refused, because pasting would then move them. While the user types in a cell, the same command only
- * cuts text.
+ * Cutting cells is refused, because pasting would then move them, and a save does not write moved cells. While the user
+ * types in a cell, the same command only cuts text.
  */
 const CUT = "univer.command.cut";
 

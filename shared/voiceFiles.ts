@@ -4,5 +4,8 @@
  */
 export const VOICE_FILES_PATH = "/voice/files";
 
-/** The files' names. They lie in the folder "vad" of the pages. */
+/**
+ * The model that recognises speech among noise, and the library that runs it. Both lie in the folder "vad" of the
+ * pages.
+ */
 export const VOICE_FILES = ["silero_vad_v5.onnx", "ort-wasm-simd-threaded.wasm"] as const;

@@ -15,8 +15,8 @@ export class SourceNumbers {
   readonly #numbers = new Map<string, number>();
 
   /**
-   * The number of the page at this address. The address must be written as a browser writes it, or one page would get
-   * two numbers.
+   * The number by which an answer cites the page at this address. The address must be written as a browser writes it,
+   * or one page would get two numbers.
    */
   of(address: string): number {
     const number = this.#numbers.get(address) ?? this.#numbers.size + 1;
@@ -65,7 +65,7 @@ export type SearchFreshness = (typeof searchFreshnesses)[number];
 /** Whatever is left out or "auto" is chosen to suit the query. */
 export interface WebSearchRequest {
   query: string;
-  /** 8 unless given, and at most 20. */
+  /** How many results are wanted: 8 unless given, and at most 20. */
   count?: number;
   /** "bing" is an older name. */
   engine?: SearchEngineId | "auto" | "bing";

@@ -29,7 +29,7 @@ export function openPicker({ picker, place, zoom }: Extract<StageHint, { kind: "
       made.getBoundingClientRect();
       made.showPicker();
     } catch {
-      // `showPicker` throws when the user's click is too long ago, or when the stage shows another view by now.
+      // `showPicker` throws when the user's click is too long ago, or when the window shows another web page by now.
       made.remove();
     }
   });

@@ -8,7 +8,9 @@ export function frameHeight(): number {
   return getInnerHeight.call(window);
 }
 
-/** The number of rules that each style sheet had when it was last gone through. Another number means new rules. */
+/**
+ * The number of rules that each style sheet had when its `vh` units were last replaced. Another number means new rules.
+ */
 const known = new WeakMap<CSSStyleSheet, number>();
 
 /**

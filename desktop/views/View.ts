@@ -67,8 +67,8 @@ export interface View {
   readonly isClosed: boolean;
   readonly zoom: number;
   /**
-   * Set while a program drives the page: its dialogs are then answered at once without the user, as for a view that no
-   * stage shows.
+   * Set while a program drives the page: its dialogs are then answered at once without the user, as for a page that no
+   * window shows.
    */
   unattended: boolean;
   /** Something was typed into the document and would be lost with it. A program that types must set this itself. */

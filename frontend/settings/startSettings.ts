@@ -41,7 +41,7 @@ async function tellOfDamagedSecrets(): Promise<void> {
   // The toast sends the user to the settings, which must not show a provider as connected when its key is lost.
   for (const { id } of providers) updateProvider(id, { status: "unchecked" });
   const { secretsDamagedTitle: title, secretsDamagedDetail } = getI18n().settings;
-  // All these files are in the same folder, so only the first one is shown with its path.
+  // The damaged files are all in the same folder, so only the first one is shown with its path.
   const names = files.map((path, index) => (index === 0 ? path : baseName(path)));
   const message = format(secretsDamagedDetail, { files: names.join(", ") });
   useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });

@@ -157,9 +157,9 @@ export class WikiService {
   }
 
   /**
-   * Archives the open captures of the given material. `paths` may name its text or its original, both absolute or from
-   * the knowledge root, the page that holds its text, or the id of a capture. With a `verdict`, the log records what
-   * came of the material.
+   * Takes material out of the queue of what is to be worked into pages. `paths` may name its text or its original, both
+   * absolute or from the knowledge root, the page that holds its text, or its id in the queue. With a `verdict`, the
+   * log records what came of the material.
    */
   async markProcessed(paths: readonly string[], verdict?: Verdict): Promise<void> {
     const vault = await this.vault();

@@ -77,7 +77,7 @@ export class SentCopies {
     }
   }
 
-  /** Makes the copies that an earlier session of the program still owed. */
+  /** Mails that an earlier run of the program has sent may still be missing in the sent folder. Puts them there. */
   async keepOwed(): Promise<void> {
     for (const name of await readdir(this.#the.folder).catch(() => [])) {
       const file = join(this.#the.folder, name);

@@ -27,7 +27,7 @@ const OPTIONAL_MEMBERS = new Set([
   "outputSessionKey",
   "nextRunAt",
   "lastRunAt",
-  // `projectId` and `workspacePath` can be cleared, but `workspaces.ensure` sets them again at once.
+  // If an update clears a task's project or folder, `workspaces.ensure` provides one at once.
   "projectId",
   "workspacePath",
 ]);

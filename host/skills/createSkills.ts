@@ -56,8 +56,8 @@ export function createSkills({
     return history;
   };
 
-  // The path of a command for the agent's scripts. The skills for documents refer to these commands by the variables
-  // below.
+  // The path of a command that ships with the program. The agent's scripts call it through an environment variable,
+  // such as `TAVO_CONVERT`.
   const commandPath = (name: string) => join(import.meta.dirname, "commands", name);
   process.env.TAVO_NODE = process.execPath;
   process.env.TAVO_SCRIPT = commandPath("scriptCommand.ts");

@@ -18,7 +18,8 @@ export function createWidgets({ pagesFolder }: { pagesFolder: string }): HostDom
         const receiver = await read("widgetReceiver.js");
         return (
           reply
-            // `sandbox` takes away the document's origin, whichever page shows it.
+            // `sandbox` takes away the document's origin. So the widget's scripts can't reach into the page that shows
+            // it, whichever that is.
             .header("Content-Security-Policy", [WIDGET_POLICY, "sandbox allow-scripts"])
             .type("text/html; charset=utf-8")
             .send(

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 
-/** Counted from when the document has loaded. By then the first screen is complete, even on a slow computer. */
+/** How long after the document has loaded the first screen is surely complete, even on a slow computer. */
 const REST_AFTER_MS = 10_000;
 
 /**

@@ -14,7 +14,7 @@ const filesOfRecords = new Map<string, string>();
 export async function findUnsaved(): Promise<string[]> {
   const folder = process.env.TAVO_UNSAVED_EDITS ?? "";
   const records = folder ? await readdir(folder).catch(() => []) : [];
-  // When the user saves the file, its record disappears, perhaps while it is being read here.
+  // When the user saves a file, the record of its unsaved changes disappears, perhaps while it is being read here.
   const files = records.map((name) => fileOf(join(folder, name)).catch(() => []));
   return (await Promise.all(files)).flat();
 }

@@ -26,8 +26,8 @@ export class Standstill {
   readonly #pauseMs: number;
   #cost = 0;
   /**
-   * What the most expensive call of the current answer has cost, in points. Only that call counts, because ten calls of
-   * one answer can fail for the same reason.
+   * The current answer's penalty for calls that brought nothing new. Only the most expensive call counts, because ten
+   * calls of one answer can fail for the same reason.
    */
   #costOfAnswer = 0;
   #callStart = 0;

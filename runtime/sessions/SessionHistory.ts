@@ -134,7 +134,8 @@ export class SessionHistory {
     });
     const deeds = noteOfDeeds(this.#messages.filter(isGone).map(({ message }) => message));
     const remaining = this.#messages.filter((recorded, position) => !isGone(recorded, position));
-    // The note belongs to no turn. Otherwise it would disappear when the user removes the next answer in this place.
+    // The note on what the removed answers have done belongs to no turn. Otherwise it would disappear when the user
+    // removes the next answer in this place.
     if (deeds) remaining.splice(first, 0, { id: removal, turn: undefined, message: deeds });
     this.#messages = remaining;
     this.#lastBeforeRebuild = this.#messages.at(-1);

@@ -40,7 +40,7 @@ interface BridgeAnswer {
   requestId: string;
 }
 
-// The next two routes answer with HTTP status 404 if the request is over or was answered before.
+// The page's answers to tools that wait for it. HTTP status 404: the tool no longer waits, or has been answered before.
 export const resolveRuntimeTool = route<BridgeAnswer & RuntimeToolResult, Done>(
   "POST",
   "/runtime-tools/:requestId/resolve",

@@ -84,7 +84,7 @@ export interface WikiLintIssue {
   page: string;
   detail: string;
   suggestion: string;
-  /** With `code` and `values`, the page shows `detail` in the user's language. */
+  /** The failure's code. With it and `values`, the page says in the user's language what `detail` says in Chinese. */
   code?: string;
   values?: FailureValues;
   /** The title that a dead link names. */

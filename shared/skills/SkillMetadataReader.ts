@@ -4,7 +4,7 @@ export type MetadataMap = Map<string, MetadataValue>;
 
 /** A line of the front matter that is not indented, together with the indented lines below it. */
 export interface MetadataBlock {
-  /** The key in the first line; absent if that line has none. */
+  /** The key in the block's first line, such as "name"; absent if that line has none. */
   key?: string;
   lines: string[];
 }

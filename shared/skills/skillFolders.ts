@@ -34,7 +34,7 @@ export function sanitizePath(workspacePath: string): string {
   return /[^\0-\x7f]/.test(workspacePath) ? `${key}_${hashOfPath(workspacePath)}` : key;
 }
 
-/** The same path with the workspace's key as older versions made it, without the hash. */
+/** A path below "~/.tavo/projects" as older versions had it, without the hash in the name of the workspace's folder. */
 export function withFormerWorkspaceKey(path: string): string {
   return path.replace(/(\/\.tavo\/projects\/[^/_]+)_[a-z\d]+(?=\/)/, "$1");
 }

@@ -113,7 +113,8 @@ function notFound(): never {
 function conditionOf(wanted: CellValue): (value: CellValue) => boolean {
   const [, sign, digits] = /^([<>]=?)?(-?\d+(?:\.\d+)?)$/.exec(String(wanted)) ?? [];
   if (digits === undefined) {
-    // A text without letters may be a day, and "<>" has rules of its own. Such conditions aren't computed here.
+    // A condition without letters may mean a day, such as "5/1", and one with "<>" has rules of its own. A formula with
+    // either isn't computed here.
     return typeof wanted === "string" && /^[^<>=]*\p{L}/u.test(wanted) ? isLike(wanted) : notPlain();
   }
   const number = Number(digits);
@@ -169,7 +170,7 @@ const index: PlainFunction = (table, row, column) => {
   const places = [numberIn(row), column && numberIn(column)];
   // INDEX needs only one number if the cells are a single row or column.
   const [down, right] = column ? places : height === 1 ? [1, places[0]] : [places[0], width === 1 ? 1 : 0];
-  // The number 0 stands for a whole row or column, which isn't a single value.
+  // For INDEX, the number 0 stands for a whole row or column, which isn't a single value.
   return down && right ? cellsOf(table).at(down - 1, right - 1) : notPlain();
 };
 

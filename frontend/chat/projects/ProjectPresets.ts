@@ -11,6 +11,6 @@ export interface ProjectPresets {
    */
   preserveActiveConversation?: boolean;
   presentation?: "expert-workspace";
-  /** Afterwards the window stays on its current screen instead of showing the chat. */
+  /** Once the project is created, the window stays on its current screen instead of showing the chat. */
   stayOnCurrentPage?: boolean;
 }

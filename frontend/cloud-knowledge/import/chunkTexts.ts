@@ -3,7 +3,7 @@ const TARGET_LENGTH = 480;
 const LEEWAY = 50;
 /** How far a cut may move from its ideal place to reach the end of a sentence. */
 const REACH = 100;
-/** Pieces up to this length are joined to the one before. */
+/** A piece of at most this many characters is too short for a chunk of its own, and is joined to the one before. */
 const SHORTEST = 10;
 const SENTENCE_MARKS = "。！？；\n";
 

@@ -14,7 +14,7 @@ export interface WriteBehindOptions {
   onRefused: (event: ConversationJournalEvent, error: Error) => void;
   /** A commit has failed. Its events wait, and it is repeated. */
   onFailed: (error: Error) => void;
-  /** No event waits any more. */
+  /** No event of the conversation waits to be stored any more. */
   onSettled: () => void;
 }
 

@@ -13,7 +13,9 @@ class GeneratedTitleGate {
     return this.#pending.has(conversationId);
   }
 
-  /** True only for the first call after `markPending`. */
+  /**
+   * Whether the conversation may still take a title from the model. It may only once, so the next call returns false.
+   */
   claim(conversationId: string): boolean {
     return this.#pending.delete(conversationId);
   }

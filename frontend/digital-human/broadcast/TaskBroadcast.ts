@@ -41,7 +41,10 @@ const SHORTEST_LOG = 30;
 
 const log = createLogger("broadcast");
 
-/** Shared by all screens of the page, so that the next visitor hears a different text. */
+/**
+ * The avatar's fixed lines are taken in turn by all screens of the page together, so that the next visitor hears
+ * another one.
+ */
 const acknowledgements = new TurnTaker();
 const confirmations = new TurnTaker();
 

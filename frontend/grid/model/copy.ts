@@ -105,8 +105,8 @@ function styleToCss(style: FullStyle, usual: FullStyle): string {
       borderSideToCss(style.border?.[side]),
     ]),
   ];
-  // Font names and colours come from a file. Without these characters they cannot end their CSS declaration and add
-  // another.
+  // Font names and colours come from a file. Characters with which they could end their CSS declaration and add another
+  // are removed.
   return declarations
     .flatMap(([name, value]) => (value ? `${name}:${value.replace(/[;:{}\\"']/g, "")}` : []))
     .join(";");

@@ -47,8 +47,8 @@ export function startPluginHeartbeats(plugins: LoadedPlugin[]): Stop {
 }
 
 /**
- * If the heartbeat tells the platform a whole address, the platform's posts carry the token in it. A platform that
- * takes only host and port can't send the token, so the host accepts posts from `senderHost` without one.
+ * A platform that can be told a whole address for its messages gets one that contains the token. Others take only host
+ * and port, and can't send the token: the host accepts messages from their computer (`senderHost`) without it.
  */
 function networkPlatformOf({ manifest: { platform, heartbeat } }: LoadedPlugin): NetworkPlatform {
   const takesAddress = heartbeat !== undefined && "notification_url" in heartbeat.bodyTemplate;

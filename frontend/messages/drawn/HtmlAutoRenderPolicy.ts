@@ -64,7 +64,7 @@ function simpleSelector(written: string): string | undefined {
   return attribute && `[${attribute}]`;
 }
 
-/** The simple selectors that find the tag's element. */
+/** The selectors, such as "h1", ".price" or "#total", with which a script can find the tag's element. */
 function selectorsOf({ name, attributes }: Tag): string[] {
   const selectors = [name];
   for (const [, key, , value = ""] of attributes

@@ -1,6 +1,6 @@
 /**
- * The space ends an address. The invisible character after it tells this space from others, so that it can be removed
- * again.
+ * Added where Chinese punctuation follows a web address, since Markdown would let the address run on to the next space.
+ * The invisible character tells this space from others, so that it can be removed again.
  */
 const END_MARK = " \u2060";
 /** Chinese punctuation, written to stand between the "[" and "]" of a regular expression. */

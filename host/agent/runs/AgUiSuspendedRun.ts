@@ -50,7 +50,10 @@ export class AgUiSuspendedRun {
     return this.#hasEnded && this.#pending !== undefined;
   }
 
-  /** Whether the time for an answer is over, and no client has fetched the rest of the run. */
+  /**
+   * Whether the time for the user's answer to the run's question is over, and no client has fetched the rest of the
+   * run.
+   */
   get isForsaken(): boolean {
     return this.#pending !== undefined && Date.parse(this.#pending.interrupt.expiresAt) <= Date.now();
   }

@@ -61,8 +61,8 @@ async function seedUnknownTurns(
   stored: readonly ChatMessage[],
   readImages: ReadStoredImages,
 ): Promise<void> {
-  // A session is also empty if its only turn was deleted. But then `history` is just the new message: once a model has
-  // answered, the page sends no others.
+  // An empty session need not be new: its only turn may have been deleted. `history` shows the difference, because the
+  // page sends the whole conversation only until a model has answered, and then just the new message.
   const isNew = session.messages.length === 0 && history.length > 1;
   const missing = isNew ? history : unheardIn(stored, new Set(session.turns()));
   const known = [userMessageId, ...replacedMessageIds];

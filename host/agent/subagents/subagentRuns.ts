@@ -70,7 +70,7 @@ export function projectSubagentRuns(
   return rows;
 }
 
-/** The rows of a background run after its end. */
+/** Returns the subagents of a background run with their outcomes, once it has ended. */
 export function applyCompletionToRuns(runs: readonly SubagentRun[], completion: unknown): SubagentRun[] {
   const whole = recordOf(completion);
   const unmatched = recordsIn(whole.results).filter(({ agent }) => givenText(agent));

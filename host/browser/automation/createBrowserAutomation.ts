@@ -19,7 +19,10 @@ export interface BrowserAutomationContext {
   pagesFolder: string;
   window: AppWindow | undefined;
   views: () => Promise<Views>;
-  /** The port of the API, where there is one. */
+  /**
+   * The API's port, through which `agent-browser` can drive the tabs' browser. Without it, a port is opened for that
+   * alone.
+   */
   port: LocalPort | undefined;
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;

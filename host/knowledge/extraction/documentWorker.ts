@@ -12,7 +12,7 @@ const READERS = { ...lightReaders, docx: textOfDocx, pptx: textOfPptx, workbook:
 export interface AsideDocument {
   kind: keyof typeof READERS;
   bytes: Uint8Array;
-  /** The text is for the agent, which may go on to edit the document. */
+  /** Adds to the text what the agent needs to change the document, such as the addresses of cells. */
   isForAgent?: boolean | undefined;
 }
 

@@ -21,7 +21,10 @@ type Keep = ((details: { pages: SeenPart[] }) => void) | undefined;
 
 /** Room for the note that tells the model how to read the rest of a text. */
 const NOTE_LENGTH = 200;
-/** At least this much of a text is shown, even if the page's other fields take up all the room. */
+/**
+ * The room, in characters, that a page's text always gets in a tool's result, even if the page's other fields take up
+ * all of it.
+ */
 const LEAST_LENGTH = 1_000;
 
 /**

@@ -46,7 +46,10 @@ export class LeadPresentationMigrationService {
     }
   }
 
-  /** The `owners` that have a source record, each with the newest. `isTheirs` is the SQL condition on these records. */
+  /**
+   * Finds the newest source record of each company or contact that `owners` selects, and leaves out those without one.
+   * `isTheirs` is the SQL condition on these records.
+   */
   #withNewestRecord(owners: string, isTheirs: string) {
     return this.#db
       .all<{ id: number; payload: string }>(

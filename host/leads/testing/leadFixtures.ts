@@ -55,7 +55,10 @@ export class TestLeads {
     this.access = new LeadAccess(this.service);
   }
 
-  /** Stores a tool's result, a second after the last. `context` can name another tool than the yellow-page search. */
+  /**
+   * Moves the clock on by a second and stores the result of a search tool. `context` can name another tool than the
+   * yellow-page search.
+   */
   search(result: Partial<LeadIngestBatch>, context: Partial<LeadIngestContext> = {}) {
     this.time += 1000;
     return this.database.ingest({ toolName: "tavo_search_pro", query: {}, ...context }, resultOf(result));

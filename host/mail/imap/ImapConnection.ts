@@ -115,7 +115,8 @@ export class ImapConnection {
    * because a dead connection would be noticed just as late.
    */
   async patiently<Result>(command: () => Promise<Result>): Promise<Result> {
-    // The IMAP library has a single time limit for all commands, and that is the time-out of its socket.
+    // The IMAP library has a single time limit for all commands, the time-out of its socket. So that is raised during
+    // this command.
     const { socket } = this.client as unknown as { socket: Socket };
     socket.setTimeout(SEARCH_SILENCE_MS);
     try {

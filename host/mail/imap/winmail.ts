@@ -38,7 +38,7 @@ const MOST_READS = 100_000;
 
 interface PackedFile {
   name?: string;
-  /** Undefined for a forwarded mail. */
+  /** The file's bytes; undefined for a forwarded mail, which is packed in another form. */
   content?: Buffer;
 }
 

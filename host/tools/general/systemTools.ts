@@ -73,7 +73,8 @@ function channelMessageTool(
     reach: ({ action }) => ({ posts: action === "send" }),
     async execute({ action, channel, message, title, target_type, target_id }, signal) {
       if (action !== "send" && action !== "list") return "未执行：action 必须是 list 或 send。";
-      // The list contains the names of the user's other customers, which a run for a stranger must not learn.
+      // The list of channels contains the names of the user's other customers, which a run for a stranger must not
+      // learn.
       if (action === "list" && !rights.hearsMemory)
         return "未执行：这里不能查看渠道。直接 send，消息会发给用户本人。";
       const sender = otherSpeaker(request);

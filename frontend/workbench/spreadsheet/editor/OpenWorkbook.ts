@@ -130,8 +130,8 @@ export class OpenWorkbook {
     this.#session.element.remove();
     if (OpenWorkbook.unsaved(this.#filePath) !== this) {
       if (this.#isLoaded) formers.set(this.#filePath, this);
-      // If the file has changed on disk, the next view shows this editor again at once (`showFormer`) while it reads
-      // the file. Otherwise the editor is no longer needed.
+      // The editor has left the page with nothing unsaved. If that was because the file has changed on disk,
+      // `showFormer` shows it again at once, until the file has been read. Otherwise it is no longer needed.
       setTimeout(() => this.#session.element.isConnected || this.#dispose());
       return;
     }

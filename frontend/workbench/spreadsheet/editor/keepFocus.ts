@@ -31,8 +31,8 @@ export function keepFocusOutside(host: HTMLElement): () => void {
     },
     options,
   );
-  // A key counts as well: a user who goes into the editor with the Tab key first reaches its toolbar, and goes on from
-  // there.
+  // After a click or a key inside `host`, the editor may keep the focus. The key is for a user who comes with the Tab
+  // key: he first reaches the toolbar, and goes on from there.
   for (const press of ["pointerdown", "keydown"]) host.addEventListener(press, () => ended.abort(), options);
   return () => ended.abort();
 }

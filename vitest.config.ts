@@ -21,7 +21,7 @@ export default defineConfig({
           exclude: notOurs,
           globalSetup: ["e2e/support/buildPages.ts"],
           runner: "e2e/support/EvidenceRunner.ts",
-          // Longer, since some tests go through a whole working day.
+          // Longer than for the other tests, since some of these go through a whole working day.
           testTimeout: 10 * PATIENCE_MS,
           hookTimeout: 10 * PATIENCE_MS,
         },

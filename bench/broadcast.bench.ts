@@ -77,7 +77,8 @@ try {
     name: "silence after a recognised interruption, beside pausing a bare audio element (ms)",
     atMostMore: 50,
     async product() {
-      // The avatar answers each interruption with a short sentence. The next interruption cuts that one off.
+      // The avatar answers the first "stop" with a short sentence. The second "stop" cuts that sentence off, and only
+      // this is measured.
       const hasSound = page.evaluate(() => (globalThis as unknown as Sounds).nextSound());
       await page.getByLabel("Type a message").fill("stop");
       await page.getByLabel("Type a message").press("Enter");

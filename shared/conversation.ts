@@ -130,7 +130,7 @@ export type ChatToolCallContext = Pick<
 export type ToolNoticeCard =
   | {
       type: "email-account-setup";
-      /** The draft account's id. */
+      /** The id of the mail account that the agent has set up. The user still has to enter its password. */
       id: string;
       emailAccountSetup: {
         accountId: string;
@@ -199,7 +199,10 @@ export interface LegacyExecutionStep {
 }
 
 interface ConversationMetadata {
-  /** 1 to 160 letters, digits, ".", "_" and "-", not dots alone. */
+  /**
+   * Also the name of the conversation's folder. So it consists of 1 to 160 letters, digits, ".", "_" and "-", and not
+   * of dots alone.
+   */
   id: string;
   title: string;
   createdAt: number;
@@ -268,7 +271,7 @@ export interface MessagePage {
    */
   beforeOffset: number | null;
   hasMore: boolean;
-  /** Grows with every committed event. */
+  /** Counts the events that the conversation's journal has stored. */
   revision: number;
   /** Damaged lines of the conversation's journal: what they held is missing from the history. */
   unreadableLines: number;

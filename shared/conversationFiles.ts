@@ -56,7 +56,10 @@ export interface OutputManifestEntry {
   size: number;
   originalMtime: number;
   snapshottedAt: number;
-  /** The `source` of the capture. A file from an imported share bundle keeps the one that the bundle named. */
+  /**
+   * What has brought the file, such as "tool-output" or "user-upload". For a file from an imported share bundle, it is
+   * what the bundle says.
+   */
   source?: string;
   refId: string;
   refKind: string;

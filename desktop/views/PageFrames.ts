@@ -33,7 +33,10 @@ const BINDING = "tavoViewReport";
 export class PageFrames {
   readonly reported = new Signal<{ frame: Frame; report: FrameReport }>();
   readonly windowRequested = new Signal<WindowRequest>();
-  /** Like `windowRequested`, for links where the browser opens a tab itself. That tab doesn't name its opener. */
+  /**
+   * Emits the address of a link for which the browser opens a tab by itself. Such a tab doesn't tell which page has
+   * opened it.
+   */
   readonly tabOpened = new Signal<string>();
   readonly fileChooserOpened = new Signal<FileChooser>();
   readonly #connection: DevToolsConnection;

@@ -202,7 +202,7 @@ export class PageNavigation {
       return;
     }
     if (load.loaderId !== undefined) {
-      // The server has answered, so it is the page that hangs.
+      // The time for the load is up. But the server has answered, so it is the page that hangs.
       this.hung.emit();
       return;
     }

@@ -44,7 +44,10 @@ export interface LoadFailure {
 
 export interface WindowRequest {
   url: string;
-  /** Whether a click or key caused it, by the user or an agent. Some pages open others on their own. */
+  /**
+   * Whether the page opens the window because of a click or key, by the user or an agent. Some pages open windows on
+   * their own.
+   */
   byHand: boolean;
 }
 

@@ -104,7 +104,7 @@ async function renewRows(): Promise<void> {
   } catch {
     // If the companies can't be loaded, the old rows stay. The agent's next change leads to another try.
   }
-  // If the list was empty, there are no rows to keep in place, so it can be loaded again at once.
+  // An empty list has no rows that must stay in place, so the companies that the agent has found appear at once.
   if (companies.length === 0 && rows.size > 0) return refresh();
   if (version === listVersion)
     setState(({ companies }) => ({ companies: companies.map((row) => rows.get(row.id) ?? row) }));

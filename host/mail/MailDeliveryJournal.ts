@@ -159,8 +159,8 @@ export class MailDeliveryJournal {
     try {
       this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE key = ?").run(key);
     } catch {
-      // If the key cannot be deleted, another try after a restart counts as a repetition and is not sent. The user can
-      // still send the mail with other words.
+      // This was the key of a mail that could not be sent. If it stays in the journal, another try after a restart
+      // counts as a repetition and is not sent. The user can still send the mail with other words.
     }
   }
 

@@ -68,7 +68,7 @@ export class SentCopies {
         await makeFolder(this.#the.folder);
         await replaceFile(file, Buffer.concat([Buffer.from(`${JSON.stringify(owed)}\n`), source]), 0o600);
       } catch {
-        // The disk may be full. Without a file, the copy is tried only once, from memory.
+        // The disk may be full. Without a file, the program tries only once to put the mail into the sent folder.
         unwritten = source;
       }
       void this.#put(owed, file, NEWEST_SENT.inThisRun, unwritten);

@@ -71,7 +71,8 @@ export function createMail(context: MailContext): Mail {
         // If a mail has HTML, mail programs show that instead of the text.
         const bodies = html ? { html } : { text };
         const { text: words = "" } = await wellFormed({ to: [], subject: "", ...bodies });
-        // Add the signature, as sending the mail does. Otherwise the user would tell the agent to sign it.
+        // The user is asked about the mail as it will be sent, so with his signature. Without it, he would tell the
+        // agent to sign the mail.
         return appendTextSignature(words, (await runtime.get()).preferences.get().signature);
       },
     },

@@ -54,8 +54,8 @@ export class ChatGptSignIn implements OAuthMethod {
         { id: "device_code", label: "Code" },
       ];
       const way = await callbacks.prompt({ type: "select", message: "How do you want to sign in?", options });
-      // A newer try may have begun while the user was choosing. Waiting for the browser would not notice that, since
-      // the signal has fired already.
+      // Instead of choosing a way, the user may have begun another sign-in. Waiting for the browser would not notice
+      // that, since the signal has fired already.
       signal.throwIfAborted();
       return server && way === "browser"
         ? await this.#signInWithBrowser(server, callbacks, signal)

@@ -79,7 +79,7 @@ export class ScheduledTaskService {
     });
   }
 
-  /** The task as the last call has left it, for callers that cannot wait for the file. */
+  /** The task as this service has last read or changed it, for callers that cannot wait until the file is read. */
   latest(id: string): ScheduledTask | undefined {
     return this.#latest[id];
   }

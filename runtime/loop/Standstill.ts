@@ -13,8 +13,8 @@ const COST_WITHOUT_NEWS = 5;
  */
 const COST_OF_FAILING_AGAIN = 25;
 /**
- * A model that waits for a download checks it again and again. So a call that takes at least this long costs only a
- * fifth of the points.
+ * A model that waits for a download checks it again and again, and its turn must not be ended too soon. So a call that
+ * takes at least this long counts only a fifth towards the `LIMIT`.
  */
 const PAUSE_MS = 5_000;
 

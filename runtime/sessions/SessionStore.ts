@@ -63,8 +63,8 @@ export class SessionStore {
 
   /**
    * Prepares the session to go on in `cwd` without reading its file again. False if the file must be read, because it
-   * differs from what is in memory: somebody else has written to it, a write of ours has failed, or turns are still
-   * hidden that were never replaced.
+   * differs from what is in memory: somebody else has written to it, a write of ours has failed, or it still has turns
+   * that `replaceTurns` has only hidden.
    */
   async resume(cwd: string): Promise<boolean> {
     if (!this.file || this.isReplacing || (await stat(this.file)).size !== this.#size) return false;

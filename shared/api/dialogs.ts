@@ -18,7 +18,10 @@ export interface OpenDialogOptions extends SaveDialogOptions {
   directory?: boolean;
 }
 
-/** Both dialogs answer only when the user has chosen or cancelled, however long that takes. */
+/**
+ * The dialogs for opening and for saving files answer only when the user has chosen or cancelled, however long that
+ * takes.
+ */
 export const showOpenDialog = route<OpenDialogOptions, { paths: string[]; canceled: boolean }>(
   "POST",
   "/dialog/open",

@@ -18,7 +18,7 @@ export interface TradeSummary {
   transaction_count: number;
   import_count: number | null;
   export_count: number | null;
-  /** The total for each currency, the largest first. */
+  /** What the recorded shipments were worth: the total for each currency, the largest first. */
   recorded_amounts: { currency: string | null; amount: number }[];
   last_trade_date: string | null;
 }

@@ -12,7 +12,7 @@ export interface LeadStats {
   dueFollowups: number;
   discoveryRuns: number;
   batches: number;
-  /** The ten largest sources, and below them the ten largest countries. */
+  /** How many companies came from each source, for the ten largest sources. `countryDistribution` has every country. */
   sourceDistribution: { source: string; count: number }[];
   countryDistribution: { country: string; count: number }[];
 }

@@ -14,7 +14,10 @@ const SHORTEST_FALLBACK_MS = 4000;
 const LONGEST_FALLBACK_MS = 22_000;
 
 export interface UserMessage {
-  /** Without punctuation at its end, except for a question mark. */
+  /**
+   * What the user has said or typed, without the punctuation at its end. Only a question mark stays, since it tells a
+   * question from an order.
+   */
   text: string;
   /** Only for typed texts: puts the text back into the box where it was typed. */
   giveBack?: () => void;

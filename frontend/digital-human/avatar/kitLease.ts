@@ -16,7 +16,7 @@ const kit = globalThis as MarlunGlobals;
 export interface KitLease {
   core: NonNullable<MarlunGlobals["MarlunCore"]>;
   render: NonNullable<MarlunGlobals["MarlunRender"]>;
-  /** Calling it a second time has no effect. */
+  /** Gives the lease back. Calling it a second time has no effect. */
   release: () => void;
 }
 

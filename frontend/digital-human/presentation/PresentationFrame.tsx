@@ -9,7 +9,10 @@ import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
 import { usePointerStirs } from "./usePointerStirs.ts";
 
-/** Shows a product over the whole window, always dark. Outside full screen the product is hidden but stays mounted. */
+/**
+ * Shows one of the digital human's screens over the whole window, always dark. Outside full screen it is hidden but
+ * stays mounted.
+ */
 export default function PresentationFrame(presented: MainViewProps) {
   const { product, isShown, onClose } = presented;
   const { product: texts, view } = useTexts(marlunTexts);

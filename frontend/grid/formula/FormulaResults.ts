@@ -131,9 +131,9 @@ export class FormulaResults {
   }
 
   /**
-   * Evaluates the cell at `start` and all formula cells that it needs. `chain` has the cells whose evaluation is not
-   * finished yet. A cell that refers to one of them closes a cycle, and counts as 0. `start` itself is not in `chain`:
-   * a cycle that leads back to it evaluates it a second time.
+   * Evaluates the cell at `start` and all formula cells that it needs. A reference to a cell whose own evaluation is
+   * not finished yet closes a cycle, and counts as 0. Only `start` is evaluated a second time before a cycle through it
+   * is noticed.
    */
   #follow(start: Place, waiting: Frame[]): Value {
     const open = (place: Place): Frame => ({

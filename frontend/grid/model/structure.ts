@@ -15,7 +15,7 @@ export function insertLines(model: SheetModel, dimension: Dimension, count = 1):
   renumber(model, dimension, insertion(at, count));
 }
 
-/** Deletes the selected columns, or the rows that the user sees selected. */
+/** Deletes the selected columns or rows. Rows that a filter hides are kept, even in the middle of the selection. */
 export function deleteLines(model: SheetModel, dimension: Dimension): void {
   const { range } = model.selector;
   const indexes =

@@ -140,7 +140,8 @@ async function startTurn(
   const newest = messagesOf(conversationId).at(-1)?.id;
   // An answer looks complete a moment before its run has ended, and until then a new run would be refused.
   if (status !== "running") await waitForBackendChatIdle(conversationId);
-  // Another turn has begun during the wait, for example by the first press of a double click.
+  // While this turn waited for the last run to end, another one has begun, for example by the first press of a double
+  // click.
   if (messagesOf(conversationId).at(-1)?.id !== newest) return false;
   try {
     await runBackendChat(conversationId, text, options);

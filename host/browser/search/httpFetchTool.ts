@@ -66,7 +66,10 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
   };
 }
 
-/** Refuses these ports on every host, since any host name can lead to this computer. */
+/**
+ * Refuses the ports through which this program can be controlled. That holds for every host, since any host name can
+ * lead to this computer.
+ */
 function refuseClosedPorts({ port }: URL, { closedPorts }: HttpFetchContext): void {
   if (port !== "" && closedPorts.includes(Number(port))) throw new Error(`不允许访问端口 ${port}`);
 }

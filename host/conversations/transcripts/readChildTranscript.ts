@@ -61,8 +61,8 @@ async function readTailLines(
   path: string,
   maxBytes: number,
 ): Promise<{ lines: string[]; lacksHead: boolean }> {
-  // Open it without following links, and check again below: another program may have put something else in the file's
-  // place since the first check.
+  // Open no link, and check below that this is a file: since its path was checked, another program may have put
+  // something else in its place.
   await using file = await open(
     path,
     constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),

@@ -36,8 +36,8 @@ const WIDEST_WORD_GAP = 0.6;
 /** Lines in a narrower column are a list or an address, and are not joined into a running text. */
 const NARROWEST_TEXT = 20;
 /**
- * Like `NARROWEST_TEXT`, but for Chinese. Chinese lines may end within a word, so a running text also fits into
- * narrower columns.
+ * Like `NARROWEST_TEXT`, but for Chinese, and also a multiple of the font size. Chinese lines may end within a word, so
+ * a running text also fits into narrower columns.
  */
 const NARROWEST_CHINESE_TEXT = 10;
 

@@ -70,8 +70,8 @@ export class LegacyMemoryUpgradeService {
   }
 
   /**
-   * Resolves when no report is being written any more. A report that still waits because only its time is new is
-   * dropped.
+   * Resolves when no report is being written any more. A report that differs from the last one only in its time is
+   * written later; if it still waits, it is dropped.
    */
   idle(): Promise<void> {
     clearTimeout(this.#newTime);

@@ -112,7 +112,10 @@ export class CompanyList {
     );
   }
 
-  /** Fails if companies were found or changed since, so that the filter finds another number than the user saw. */
+  /**
+   * Fails if the filter finds another number of companies than the user saw when he chose all results: some may have
+   * been found or changed since.
+   */
   checkStillMatches({ companyQuery, excludedCompanyIds, expectedCount }: CompanyChoice): void {
     if (!companyQuery || expectedCount === undefined) return;
     const { sql, values } = this.#filter.buildCompanyWhere(companyQuery, excludedCompanyIds);
@@ -133,7 +136,8 @@ export class CompanyList {
 }
 
 function mapCompanyListItem({ lastRequest, lastQuery, ...row }: CompanyListRow): CompanyListItem {
-  // The region that the tool was asked for. The batch's `region_label` may only be where most of its companies are.
+  // The region that the latest search was asked to cover. The `region_label` of its batch may only say where most of
+  // the companies found are.
   const region = firstText(parseJsonRecord(lastQuery), REGION_FIELDS) || regionFromRequest(lastRequest);
   return {
     ...row,

@@ -40,8 +40,8 @@ const SCHEMA = `
     WHEN new.normalized_name IS NOT old.normalized_name OR new.company_id IS NOT old.company_id
     BEGIN ${DROP_CONTACT} ${ADD_CONTACT} END;`;
 
-// The SQL that fills each table. Once it has run, its key is stored in the file. An earlier release could fill tables
-// without storing the key, so each fill first empties its tables.
+// The SQL that enters existing records into the full-text tables. Each part runs only once: its name is then stored in
+// the file. An earlier release could fill tables without storing the name, so each part first empties its tables.
 const FILLS = {
   "full-text-search-v1": `
     DELETE FROM company_search_fts;

@@ -17,16 +17,16 @@ export class MailProviderProfileRegistry {
   }
 
   /**
-   * Each value comes from the input, otherwise from the stored account, otherwise from the preset. But when the address
-   * or the provider changes, stored values that only repeat the old one change, too. Otherwise the new password would
-   * be sent to the old provider.
+   * Each value comes from the input, otherwise from the stored account, otherwise from the provider's preset. But when
+   * the address or the provider changes, values that only repeat the old address or the old provider's preset change,
+   * too. Otherwise the new password would be sent to the old provider.
    */
   createAccount(input: Untrusted<MailAccountInput>, id: string, existing?: MailAccount): MailAccount {
     const email = givenText(input.email)?.toLowerCase() ?? "";
     if (!/^\S+@\S+\.\S+$/.test(email)) throw new Failure("mail.invalidAccountAddress");
     const provider = this.#providerOf(givenText(input.provider), email, existing);
     const preset = presetOf(provider);
-    // A user who only switches from a preset to a custom server keeps the hosts.
+    // If only the provider changes, and to "custom", the account keeps its servers: that preset names none.
     const hasMoved = existing && (preset !== CUSTOM || email !== existing.email);
     const oldPreset = hasMoved ? presetOf(existing.provider) : preset;
 

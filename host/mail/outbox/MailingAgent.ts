@@ -4,6 +4,9 @@ export interface MailingAgent {
   isAutomatic: boolean;
   /** When the user gave the order. Undefined for a scheduled task, which is older than the mails that it finds. */
   orderedAt?: number | undefined;
-  /** Set if the agent says that the user wants a mail sent again: the time of the user's last message. */
+  /**
+   * Set if the agent says that the user wants a mail sent again: the time of the user's last message. The agent may be
+   * wrong, so only a mail that left before that message is sent again.
+   */
   wantedAgainAt?: number | undefined;
 }

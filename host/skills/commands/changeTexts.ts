@@ -289,9 +289,9 @@ interface Difference extends Span {
 }
 
 /**
- * Splits a replacement into smaller ones, so that formatting and fields stay where they are. Numbers are compared one
- * by one, because Word fills in page numbers itself. A label and the value after its colon or tab are replaced
- * separately, so that only the label stays bold.
+ * Splits a replacement into smaller ones, so that formatting and fields stay where they are. Each number is a part of
+ * its own: a page number that Word fills in is left alone if only the words around it change. A label and the value
+ * after its colon or tab are replaced separately, so that only the label stays bold.
  */
 function differencesOf(old: string, now: string, index: number): Difference[] {
   if (old === now) return [];
@@ -344,7 +344,7 @@ export function likeIt(xml: string, line: string): string {
   const patch = new TextPatch(xml);
   const [whole] = blocksIn(xml) as [Block];
   write(patch, whole, line);
-  // These ids must be unique within the document, so the copy has none.
+  // The ids of paragraphs must be unique within the document, so a copied paragraph has none.
   return patch.toString().replace(/ w14:(paraId|textId)="\w*"/g, "");
 }
 

@@ -28,7 +28,7 @@ export type ImageGenerationRequest = ImageGenerationRoute &
 /** First a text, then a block for each saved picture. */
 export type GenerationResult = ((TextPart | ImageBlock) & { filePath?: string })[];
 
-/** Has an image model draw pictures, reached by the route that was chosen for it, and saves them. */
+/** Has an image model draw pictures, and saves them. Each request says through which API the model is reached. */
 export class ImageGenerationService {
   readonly #http: ImageHttp;
   readonly #models: ImageModelRegistry;

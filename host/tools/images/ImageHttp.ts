@@ -15,7 +15,7 @@ export const TOO_LARGE = "生成图片超过 25MB 限制";
 const ANSWER_BYTES_PER_PICTURE = MAX_IMAGE_SIZE * 1.5;
 
 interface Post {
-  /** What the interface is called in error messages. */
+  /** What error messages call the API that the request goes to. */
   label: string;
   url: string;
   body: Json | FormData;

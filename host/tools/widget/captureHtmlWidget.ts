@@ -54,7 +54,8 @@ export async function captureHtmlWidget(
         await refuseRequests(session);
         return await capture(view, pathToFileURL(file).href, size.width);
       } finally {
-        // Close the page before the session ends: requests are only refused as long as there is a session.
+        // Close the page before the session ends: that also ends `refuseRequests`, and the widget could then go to any
+        // address.
         view.close();
         await session.ended;
       }

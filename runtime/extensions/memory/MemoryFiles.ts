@@ -24,8 +24,8 @@ export class MemoryFiles {
   }
 
   /**
-   * Like `read`, but with the empty pieces. Reading waits in the queue, too, because after a crash it restores the file
-   * from its backup.
+   * Like `read`, but an empty entry stays in the list, so that the others keep their positions. Reading waits in the
+   * queue, too, because after a crash it restores the file from its backup.
    */
   readPieces(path: string): Promise<string[]> {
     return this.#queues.run(path, async () => piecesOf(path));

@@ -105,7 +105,8 @@ export function explained(error: LLMError): LLMError {
   const isSilent = statusCode && !TELLING_STATUSES.includes(statusCode) && !messageIn(rawBody ?? "");
   const known = failure || isSilent ? undefined : vendorFailure(message, codeIn(rawBody));
   if (!known) return error;
-  // MiniMax reports a rate limit with the HTTP status 200, so `statusCode` is missing. This limit passes, too.
+  // MiniMax reports a rate limit with the HTTP status 200, so `statusCode` is missing. Such a limit ends by itself,
+  // too, so the request can be repeated.
   const isPassing = !statusCode && known.code === "models.rateLimited";
   return new LLMError(message, {
     ...error,

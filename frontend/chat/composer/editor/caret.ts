@@ -14,7 +14,8 @@ const BLANK = /【[^】\n]+】|\[[^\]\n]+\](?!\()/;
  */
 export function moveComposerCaretToBlank(editor: HTMLElement): void {
   moveComposerCaretToEnd(editor);
-  // Look only at the text itself: brackets in a chip are no blank. Every line after the first is a <div>.
+  // Look for the blank only in the text itself: the label of a chip may have brackets, too. Every line after the first
+  // is a <div>.
   const lines = [...editor.childNodes].flatMap((node) =>
     node instanceof HTMLDivElement ? [...node.childNodes] : node,
   );

@@ -195,7 +195,10 @@ export class AgentTab {
     return lastUse > this.#knownAt && lastArrival > lastUse;
   }
 
-  /** Call it when the agent has read its page, or has acted there. */
+  /**
+   * Notes that the agent knows its page as it is now, because it has just read it or acted there. `isUsersPage` looks
+   * for what the user has done since.
+   */
   notePage(): void {
     this.#knownAt = performance.now();
   }

@@ -128,7 +128,10 @@ const withoutHyphenation: Plugin = {
   },
 };
 
-/** The typed functions of the longer corrections. The path begins in `frontend/`, the root of the pages. */
+/**
+ * The file with the functions that our longer corrections to the workbook editor call. The path begins in `frontend/`,
+ * the root of the pages.
+ */
 const correctionFunctionsPath = "/workbench/spreadsheet/editor/editorCorrectionFunctions.ts";
 
 /**

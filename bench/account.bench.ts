@@ -149,7 +149,8 @@ async function compareDashboards(): Promise<void> {
   const periodTimes = { 365: [] as number[], 7: [] as number[] };
   /** Opens the usage tab for the first time after a reload, so that the stored records have to be read. */
   const open = (days: 365 | 7) => async () => {
-    // Stores the records when the page is left. Earlier, the page's own last save would overwrite them.
+    // Writes the usage records into the page's storage when the page is left. Earlier, the page's own last save would
+    // overwrite them.
     const store = (text: string) =>
       addEventListener("pagehide", () => localStorage.setItem("tavo-usage-stats", text));
     await page.evaluate(store, storedUsage(days));

@@ -39,7 +39,8 @@ writeFileSync(
 
 const starts = await timedStarts();
 try {
-  // Measured until the user can type: at "answered", the file with the workbenches hasn't been read yet.
+  // Measured until the user can type: when the API first answers, the file with the saved workbenches hasn't been read
+  // yet.
   const startIn = (home: string) => async () => (await starts.program("typing", { home })).milliseconds;
   await compare({
     name: "start until the composer takes a key, with 1,000 saved workbenches",

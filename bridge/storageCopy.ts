@@ -3,7 +3,7 @@
 import type { StorageCopy, StorageCopyBridge } from "../shared/bridge.ts";
 import { desktop } from "./channel.ts";
 
-/** The host's copy when the browser started. Empty if there has never been one. */
+/** The host's copy of `localStorage`, as it was when the browser started. Empty if there has never been one. */
 declare const storageCopy: Partial<StorageCopy>;
 
 /**

@@ -70,7 +70,7 @@ export interface FirewallRepairResult {
   attempted: boolean;
   /** The user was asked for an administrator's rights. */
   elevated: boolean;
-  /** What the user is told about the repair. */
+  /** What the user is told about the repair of the firewall's rules. */
   message: string;
   error?: string;
 }

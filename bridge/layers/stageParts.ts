@@ -2,7 +2,10 @@ import type { StageInput } from "../../shared/windowLayers.ts";
 import { desktop, element } from "./layerRoot.ts";
 
 export const canvas = element("canvas", { hidden: true });
-/** Takes the mouse for the whole stage. After a resize, the canvas may be smaller until the next picture arrives. */
+/**
+ * Takes the mouse for the whole area in which a web page is shown. After a resize, the canvas may be smaller than that
+ * until the page's next picture arrives.
+ */
 export const screen = element("div", { className: "screen" }, canvas);
 /**
  * Takes the keys for the web view. The invisible field stands at the page's caret, because an input method shows its

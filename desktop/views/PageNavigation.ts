@@ -169,7 +169,7 @@ export class PageNavigation {
     this.#session.send<Protocol.Page.NavigateResponse>("Page.navigate", { url }).then(
       (answer) => this.#load === load && this.#takeAnswer(load, answer),
       (error) => {
-        // When the page itself has ended, `session.ended` ends the load.
+        // The browser has refused the address. If the page itself has ended instead, `session.ended` ends the load.
         if (this.#load === load && !(error instanceof EndedError))
           this.#fail(new LoadError("ERR_INVALID_URL", url));
       },

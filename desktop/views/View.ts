@@ -76,7 +76,7 @@ export interface View {
   unattended: boolean;
   /** Something was typed into the document and would be lost with it. A program that types must set this itself. */
   hasEntries: boolean;
-  /** The user himself has typed some of what `hasEntries` is about. */
+  /** The user himself has typed something into the document. `hasEntries` is also true for what a program has typed. */
   readonly hasUserEntries: boolean;
   /** The first document, or one that will replace the current one, is on its way. */
   readonly isLeaving: boolean;

@@ -123,8 +123,8 @@ export class ViewProcess {
   }
 
   /**
-   * Pauses requests of all pages, frames and workers to closed ports and redirected hosts, and those for which a server
-   * may want a password.
+   * Pauses requests of all pages, frames and workers: those to ports that no page may reach, those that the program has
+   * to send to another server, and those for which a server may want a password.
    */
   async #watchRequests(
     closedPorts: number[],

@@ -31,7 +31,9 @@ interface ConversationsContext {
 export interface Conversations extends HostDomain {
   folders: ConversationFolders;
   index: ConversationIndexService;
-  /** Call its `releaseIdle` after each run, because compacting is put off during a run. */
+  /**
+   * Call its `releaseIdle` after each run, because a conversation's journal file is usually not compacted during a run.
+   */
   journal: ConversationJournalService;
   outputs: ConversationOutputResolver;
   todos: ConversationTodoService;

@@ -44,7 +44,7 @@ export async function* readLines(path: string): AsyncGenerator<Buffer> {
 
 /**
  * The position after each line feed or carriage return. A carriage return with a line feed counts as two endings, which
- * gives an extra empty line.
+ * gives an extra empty line. The callers skip empty lines.
  */
 function* lineEnds(bytes: Buffer, from: number): Generator<number> {
   let feed = bytes.indexOf(LINE_FEED, from);

@@ -114,8 +114,9 @@ async function programFileExpression(): Promise<RegExp> {
 }
 
 /**
- * Returns a test for paths: is this one closed to strangers? They may open their working folder, what the user has laid
- * out for them, and files that people have sent over a chat platform. They can't list the latter, but must name a file.
+ * Returns a test for paths: is this file closed to a stranger, such as a customer who writes to the agent over a chat
+ * platform? He may open the folder of his own conversation, what the user has laid out for him, and files that people
+ * have sent over a chat platform. He can't list the latter, but must name a file.
  */
 export function createConfidedFileTest(workplace: Workplace): (path: string) => Promise<boolean> {
   return createPathTest(workplace.workspacePath, () => confidedExpression(workplace));

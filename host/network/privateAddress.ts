@@ -57,8 +57,8 @@ function ownNetworks(interfaces: Interfaces): BlockList {
   const own = new BlockList();
   for (const { address, cidr, mac } of Object.values(interfaces).flatMap((all) => all ?? [])) {
     own.addAddress(address, familyOf(address));
-    // Leaves out the networks of tunnels, which have no hardware address: behind the tunnel of a proxy program, every
-    // web site gets an address of the tunnel's own network.
+    // The whole network counts as the computer's own, unless it is that of a tunnel, which has no hardware address:
+    // behind the tunnel of a proxy program, every web site gets an address of the tunnel's network.
     if (cidr && /[^0:]/.test(mac)) own.addSubnet(address, Number(cidr.split("/")[1]), familyOf(address));
   }
   return own;

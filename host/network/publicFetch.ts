@@ -60,7 +60,7 @@ export function publicFetch(internet = realInternet): typeof fetch {
       const silence = delay(SILENCE_MS, undefined, { ref: false });
       await Promise.race([answer, Promise.any(answers), silence]).catch(() => {});
       // That a request was sent is not enough: some sites accept an encrypted connection, and close it without an
-      // answer. Then the next way is tried.
+      // answer. Then the page is tried without encryption, or at the site's next address.
       const answered = isSent && (await Promise.any(answers).catch(() => undefined));
       if (answered) return answered;
       isSent = false;

@@ -45,7 +45,9 @@ export class PreinstallRuntimes {
     this.#machine = machine;
   }
 
-  /** A good result holds as long as the process runs. After a failure, the next call tries again. */
+  /**
+   * Unpacks the runtimes at the first call, if that is still to be done. After a failure, the next call tries again.
+   */
   ensurePreinstallRuntime(): Promise<PreinstallRuntimeStatus> {
     this.#status ??= this.#ensurePreinstallRuntimeFresh().catch((error) => {
       this.#status = undefined;

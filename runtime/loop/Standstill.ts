@@ -56,7 +56,9 @@ export class Standstill {
     return this.#cost >= LIMIT;
   }
 
-  /** Sets the points back to 0, because something has changed and calls that failed before may work now. */
+  /**
+   * Forgets earlier failures and what they have cost: something has changed, so calls that failed before may work now.
+   */
   end(): void {
     this.#cost = 0;
     this.#costOfAnswer = 0;

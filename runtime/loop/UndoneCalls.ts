@@ -11,7 +11,7 @@ export class UndoneCalls {
   readonly #owed = new Map<ToolCallEnd, string[]>();
   readonly #done = new Set<string>();
 
-  /** Relative paths begin in `folder`. */
+  /** Relative paths in the tool calls begin in `folder`. */
   constructor(folder: string) {
     this.#folder = folder;
   }

@@ -51,7 +51,8 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
       );
     }
     if (signal.aborted) {
-      // Nobody answers these messages now, but once recorded they reach the model with the next prompt.
+      // The turn was stopped, so nobody answers the messages that the user has added to it. Once recorded, they reach
+      // the model with the next prompt.
       for (const message of inbox.close()) await turn.recordSteered(message);
       return;
     }

@@ -217,7 +217,7 @@ export interface ImagePart {
   /** Base64. */
   data: string;
   mimeType: string;
-  /** The file that holds it, if there is one. */
+  /** The file that holds the picture, if there is one. */
   filePath?: string;
 }
 

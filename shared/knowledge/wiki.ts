@@ -57,7 +57,7 @@ export interface WikiCapture extends WikiCaptureInput {
   suggestedPages: string[];
   attachments: string[];
   capturedAt: string;
-  /** How often the work on this capture has failed. */
+  /** How often the agent has failed to work this note into the wiki's pages. */
   attempts: number;
   lastError?: string;
   claimedAt?: string;

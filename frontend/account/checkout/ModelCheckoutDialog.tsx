@@ -23,7 +23,10 @@ interface ModelCheckoutDialogProps {
   onAccountUpdated: (update: ModelAccountUpdate) => void;
 }
 
-/** The maker's payment page. It shows only once the account's state before the payment is known. */
+/**
+ * Shows the page on which the user pays for the hosted models. It waits until the account's state is known, because
+ * only a change of that state tells that he has paid.
+ */
 export function ModelCheckoutDialog({ user, webCode, onClose, onAccountUpdated }: ModelCheckoutDialogProps) {
   const texts = useTexts(hostedServiceTexts);
   const [nonce, setNonce] = useState(Date.now);

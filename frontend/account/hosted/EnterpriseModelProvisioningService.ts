@@ -168,8 +168,8 @@ export class EnterpriseModelProvisioningService {
     const state = await this.inspect();
     if (generation.aborted) return STALE;
     this.#pendingRefresh = undefined;
-    // While nobody is signed in, `state` says only that. Applying it would remove a provider that came from a
-    // `model.txt`.
+    // While nobody is signed in, `state` says only that. Applying it would remove the provider whose configuration a
+    // dealer has installed with the program, as `model.txt`.
     if (this.#scope) this.#apply(state);
     else this.#publish(state);
     return state;

@@ -1,7 +1,7 @@
 const TARGET_LENGTH = 480;
 /** A text that exceeds the target length by no more than this is not cut. */
 const LEEWAY = 50;
-/** How far a cut may move from its ideal place to reach the end of a sentence. */
+/** How many characters a cut may be from its ideal place, so that a chunk ends with a sentence. */
 const REACH = 100;
 /** A piece of at most this many characters is too short for a chunk of its own, and is joined to the one before. */
 const SHORTEST = 10;

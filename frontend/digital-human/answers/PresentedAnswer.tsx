@@ -27,7 +27,7 @@ interface PresentedAnswerProps {
    * hidden while it is closed.
    */
   showsRemarks?: boolean;
-  /** Opens the box while the agent works, unless the user closes it. */
+  /** Opens the box with the agent's steps while the agent works, unless the user closes it. */
   opensAtWork?: boolean;
   /** Reduces a text to what is meant to be read. If missing, all of the text is shown. */
   shownText?: ((text: string) => string) | undefined;

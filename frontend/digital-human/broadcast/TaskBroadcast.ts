@@ -107,13 +107,13 @@ class Task {
   hasRun = false;
   /** Resolves when the run begins. The confirmation waits for this, because a run may be refused. */
   readonly begun = Promise.withResolvers<void>();
-  /** The confirmation is still being written, and nothing else is said before it. */
+  /** The avatar's confirmation of the request is still being written. It reports no progress before that. */
   isConfirming = false;
   confirmation = "";
   history: string[] = [];
   summarizedLog = "";
   isSummarizing = false;
-  /** The avatar has already asked the user to wait. As long as nothing new happens, only heartbeats follow. */
+  /** The avatar has asked the user to wait. It does not ask again until it has reported some progress. */
   hasHinted = false;
   isBeating = false;
   /** The run has ended, and its last lines are being written. */

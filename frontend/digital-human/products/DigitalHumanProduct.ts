@@ -7,7 +7,7 @@ export interface DigitalHumanConfig {
   displayInstanceId: string;
   /** The word with which a request may begin; empty if there is none. */
   wakeWord: string;
-  /** "limited": the knowledge-base screen listens only while its switch is on. */
+  /** "limited": the knowledge-base screen has a switch for visitors, which turns the avatar's listening on and off. */
   demoMode?: "free" | "limited";
 }
 

@@ -25,7 +25,7 @@ interface OutreachDraftEditorProps {
   /** The domain of the company's website. */
   domain: string | null;
   stored: StoredOutreachDraft;
-  /** Resolves when `stored` has been loaded again. */
+  /** Called after each try to save or send the draft. Resolves when the stored draft has been loaded again. */
   onChanged: () => Promise<unknown>;
 }
 

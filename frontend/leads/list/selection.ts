@@ -7,9 +7,15 @@ import type { CompanyChoice, CompanyQuery } from "../../../shared/leads/companie
 export interface Selection {
   /** Those ticked all at once. "all" means every result of the filter, even those that the page has not loaded. */
   base: ReadonlySet<string> | "all";
-  /** The companies changed by single ticks since: unticked ones that are in `base`, and ticked ones that are not. */
+  /**
+   * The exceptions to `base`, the companies that were ticked all at once: those unticked since, and those ticked in
+   * addition.
+   */
   flipped: ReadonlySet<string>;
-  /** How many more companies are ticked than are in `base`. Negative if there are fewer. */
+  /**
+   * How many companies single ticks have added to those that were ticked all at once. Negative if they have removed
+   * more.
+   */
   surplus: number;
 }
 

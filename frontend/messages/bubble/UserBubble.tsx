@@ -77,7 +77,8 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
 function UserAttachments({ message, paths }: { message: ChatUserMessage; paths: string[] }) {
   const images = imagesOf(message);
   if (images.length + paths.length === 0) return null;
-  // Each `key` is only the position: the user may attach the same file twice, and neither list ever changes.
+  // Each `key` is only the position: the user may attach the same file twice, and the attachments of a sent message
+  // never change.
   return (
     <div className="flex flex-wrap items-end justify-end gap-2">
       {images.map((image, place) => (

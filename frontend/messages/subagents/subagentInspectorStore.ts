@@ -8,7 +8,10 @@ interface SubagentSelection {
 
 interface SubagentInspectorState {
   selection: SubagentSelection | null;
-  /** The tabs that were open beside the chat when the selection was made. The run's own tab stands behind them. */
+  /**
+   * The tabs that were open beside the chat when the user opened the subagent's run. The run's own tab stands behind
+   * them.
+   */
   anchorTabIds: string[];
   open(selection: SubagentSelection): void;
   close(): void;

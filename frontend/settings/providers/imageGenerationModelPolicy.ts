@@ -57,8 +57,8 @@ function canGenerateImages(provider: ProviderConfig, model: ProviderModel): bool
   const mayBeHosted =
     supportsOpenAIHostedImageGeneration(provider, model.id) ||
     Object(model.capabilityProfile?.imageGeneration).via === "openai_hosted";
-  // A quick test first. The full one below takes too long at the start of a run, since some providers list hundreds of
-  // models.
+  // First rule out the models for which no way to make pictures is known. The full check below takes too long at the
+  // start of a run, since some providers list hundreds of models.
   if (!hasApiOfOwn && !mayBeHosted && !isOpenRouter(provider)) return false;
   const { imageGeneration } = resolveModelCapabilityProfile(model.id, {
     provider,

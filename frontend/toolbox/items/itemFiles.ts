@@ -87,8 +87,8 @@ export async function saveItemToTavoDir(
     await remove(target, { recursive: true }).catch(() => {});
     throw error;
   }
-  // The old folder is deleted only if it lies in the user's own one: any other may be part of a repository, or be used
-  // by other programs.
+  // The skill or expert has moved, because it got a new name. Its old folder is deleted only if it was among the user's
+  // own: any other may be part of a repository, or be used by other programs.
   if (oldFolder && comparablePath(getSkillParentDir(oldFolder)) === comparablePath(ownFolder)) {
     await remove(oldFolder, { recursive: true }).catch(() => {});
   }

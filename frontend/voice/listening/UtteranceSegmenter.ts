@@ -8,7 +8,7 @@ const PRE_ROLL = 10;
 const START_RUN = 3;
 const START_PROBABILITY = 0.5;
 const VOICED_PROBABILITY = 0.35;
-/** An utterance ends after 1.2 s of silence. */
+/** An utterance ends after 1.2 s of silence. This is counted in frames of 32 ms. */
 const END_SILENCE = 38;
 /** An utterance is cut off after 30 s. This is counted in frames of 32 ms. */
 const MAX_LENGTH = 938;

@@ -45,7 +45,10 @@ export class TtsSpeaker {
     void this.#play();
   }
 
-  /** Call it when no more text follows. Text that was too short to be spoken alone is dropped. */
+  /**
+   * Call it when no more text follows. A last piece with fewer than four letters or digits is dropped, because it is
+   * not worth a request to the speech service.
+   */
   flush(): void {
     this.#pending = "";
   }
@@ -84,7 +87,7 @@ export class TtsSpeaker {
     }
   }
 
-  /** Undefined when the sentence is to be skipped. */
+  /** The sound of a sentence. Undefined if the speech service has failed or the sentence was dropped meanwhile. */
   async #synthesize(text: string): Promise<Blob | undefined> {
     const request = new AbortController();
     this.#request = request;

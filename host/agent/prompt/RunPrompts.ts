@@ -123,8 +123,8 @@ export class RunPrompts {
 }
 
 /**
- * Takes the user's own skills and experts out of a stranger's run. Their descriptions would tell the stranger how the
- * user works and calculates.
+ * Removes the user's own skills and experts from the run of a stranger, such as somebody who writes in a chat channel.
+ * Their descriptions would tell him how the user works and calculates.
  */
 function withoutOwnHelpers(request: BackendChatRequest): BackendChatRequest {
   return { ...request, skillCatalog: [], agents: request.agents?.filter(isDefaultAssistantAgent) };

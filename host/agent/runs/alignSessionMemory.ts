@@ -82,8 +82,8 @@ async function seedUnknownTurns(
 /** The user's messages after the last one that the session knows. It lacks them if their run was stopped early. */
 function unheardIn(stored: readonly ChatMessage[], turns: ReadonlySet<string>): ChatUserMessage[] {
   const loops = stored.flatMap(({ id, loopId }) => (turns.has(id) && loopId) || []);
-  // The user can add messages to a running turn. They begin no turn of their own, but the session knows them if an
-  // answer of the same run follows.
+  // Finds the last message that the session knows. Messages that the user has added to a running turn begin no turn of
+  // their own, but the session knows them if an answer of the same run follows.
   const last = stored.findLastIndex(
     ({ id, role, loopId = "" }) => turns.has(id) || (role === "assistant" && loops.includes(loopId)),
   );

@@ -30,8 +30,8 @@ export async function findWorkplace({
   }
   await makeFolder(own);
   if (!chosen) return { workspacePath: own };
-  // Strangers may also read the chosen folder, if it holds anything. But on a chat platform, the user's own chats work
-  // in that folder, so strangers get no access to it.
+  // Strangers may read what the user has put into the folder that he has chosen for the conversation. On a chat
+  // platform they may not, because the user's own chats work in the same folder.
   const isForAll = !chatPlatform && (await readdir(chosen).catch(() => [])).length > 0;
   return { workspacePath: own, ...(isForAll && { materials: chosen }) };
 }

@@ -102,7 +102,10 @@ export class LegacyWikiMigrator {
     return !marker || !pending || pending.mtimeMs <= marker.mtimeMs;
   }
 
-  /** The number of the last conversion, or 0 if there was none. A damaged marker file counts as conversion 1. */
+  /**
+   * The number of the conversion that this knowledge base went through last, or 0 if it was never converted. A damaged
+   * marker file counts as conversion 1.
+   */
   async #conversionOf(marker: string): Promise<number> {
     const value = await readJsonFile(marker).catch(() => null);
     return value === undefined ? 0 : Number(recordOf(value).version ?? 1);

@@ -82,7 +82,10 @@ function pagesIn(details: unknown): readonly SeenPart[] {
   return (details as { pages?: SeenPart[] } | undefined)?.pages ?? [];
 }
 
-/** `start` and `end` are stored without the length of the front matter, because only one of the tools shows it. */
+/**
+ * `start` and `end` are counted from the end of the front matter, because only one of the two tools that read pages
+ * gives the model a page's text with its front matter.
+ */
 function partOf({ path, content }: PageText, start = 0, end = content.length): SeenPart {
   const body = splitFrontmatter(content)?.body ?? content;
   const head = content.length - body.length;

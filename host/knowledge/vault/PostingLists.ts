@@ -23,7 +23,7 @@ export class PostingLists {
   #tokenCount = 0;
   readonly #blocks = [new Int32Array(BLOCK_LENGTH)];
   #end = POSTING_WIDTH;
-  /** The two hashes of the token for which `#find` was called last. */
+  /** `#find` returns only a token's place, and leaves the token's two hashes here, for `#add` to store. */
   #firstHash = 0;
   #secondHash = 0;
 

@@ -161,7 +161,7 @@ export class WikiSearchIndex {
     this.#totalLength += indexed.length;
   }
 
-  /** Computes the score of the page in each slot. A term that the query repeats counts each time. */
+  /** Computes the score of each page, in the order of `#slots`. A term that the query repeats counts each time. */
   #scores(terms: string[]): Float64Array {
     const slots = this.#slots;
     const scores = new Float64Array(slots.length);

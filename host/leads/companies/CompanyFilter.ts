@@ -60,7 +60,10 @@ export class CompanyFilter {
     return conditions;
   }
 
-  /** Where a company was found. Each condition lists ids once; checking each company is a hundred times slower. */
+  /**
+   * Conditions on the search, source or region that a company comes from. Each lists the ids of all companies that fit,
+   * because checking them one by one is a hundred times slower.
+   */
   #originConditions(query: CompanyQuery): Condition[] {
     const conditions: Condition[] = [];
     const add = (value: string | undefined, make: (text: string) => Condition) => {

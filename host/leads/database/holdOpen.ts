@@ -3,7 +3,8 @@ import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 
-// Ctrl+C and a logout send their signal to this process, too. It ignores them, because the program is still saving.
+// The code of a process that holds the database open. Ctrl+C and a logout send their signal to it, too. It ignores
+// them, because the program is still saving.
 const HOLDER = `
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => {});
   const file = new (require("node:sqlite").DatabaseSync)(process.argv[1], { timeout: 5000 });

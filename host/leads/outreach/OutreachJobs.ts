@@ -159,7 +159,10 @@ export class OutreachJobs {
     return this.#setSent(jobId, companyId, `sent_at = ?1, is_unconfirmed = ${Number(isUnconfirmed)}`);
   }
 
-  /** Called when the user marks the draft as sent. One whose mail was unconfirmed keeps the time at which it left. */
+  /**
+   * Called when the user marks the draft as sent. If the program had already sent it, and only the mail server's
+   * confirmation was missing, the time of that sending stays.
+   */
   markSent(jobId: string, companyId: string): OutreachJob {
     // The company's follow-ups may list this mail as "unconfirmed". The user has now confirmed it.
     this.#db.run(

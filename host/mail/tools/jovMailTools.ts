@@ -220,7 +220,8 @@ function reasonOf({ MessageText }: JovAnswer): string {
 }
 
 function recordQuery(input: Record<string, unknown>): JovRecordQuery {
-  // 0 is a valid filter, so only an empty value means that there is none.
+  // 0 asks for mails that are still waiting, or not opened yet. So only an empty value means that the list is not
+  // filtered.
   const code = (value: unknown) => (asText(value) === "" ? undefined : Number(value));
   return {
     PageNum: countWithin(input.page_num, 1, Number.MAX_SAFE_INTEGER),

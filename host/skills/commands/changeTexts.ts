@@ -210,8 +210,8 @@ function isLineOf(block: Block, text: string): boolean {
   if (block.name !== "tr") return wordsOf(text) !== "" && wordsOf(text) === wordsOf(textOf(block));
   const cells = (line: string) => line.split("\t").map(wordsOf).join("\t");
   const [line, now] = [cells(text), cells(lineOf(block))];
-  // An empty row must also have the same number of cells: other tables have empty rows too, such as those for
-  // signatures.
+  // `text` may lack empty cells at either end of the row. But if all cells are empty, their number has to be the same,
+  // because other tables have empty rows too, such as those for signatures.
   return line === now || (line.trim() !== "" && line.trim() === now.trim());
 }
 

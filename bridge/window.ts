@@ -60,7 +60,8 @@ let navigating = false;
     downloadRequest: string | null;
   };
   navigating = !destination.sameDocument && downloadRequest === null;
-  // "beforeunload" follows a "navigate" event at once or not at all. A later one comes from closing the window.
+  // When a link or a reload leaves the page, "beforeunload" comes right after "navigate". If it comes later, the window
+  // is being closed.
   setTimeout(() => {
     navigating = false;
   });

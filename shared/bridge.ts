@@ -57,8 +57,8 @@ export interface StorageCopyBridge {
   /** Copies the page's local storage to the host, and resolves when the copy is complete. */
   renew(): Promise<void>;
   /**
-   * Call this after a change that only the user could repeat, such as a setting: a crash could take it out of the
-   * browser's storage.
+   * Renews the copy in a moment. Call this after a change that only the user could repeat, such as a setting: a crash
+   * could take it out of the browser's storage.
    */
   renewSoon(): void;
 }

@@ -63,7 +63,7 @@ export interface OutputManifestEntry {
   source?: string;
   refId: string;
   refKind: string;
-  /** The path of the copy below the outputs folder; empty when no copy was made. */
+  /** The path of the file's copy, counted from the outputs folder; empty when no copy was made. */
   snapshotRelPath: string;
   skipReason?: "oversized" | "copy-failed";
 }

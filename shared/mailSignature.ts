@@ -7,7 +7,8 @@ const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "
  */
 const ATTRIBUTES = /(<(?!a\s)[a-z][\w:]*)\s[^<>]*(?=>)/gi;
 /**
- * A series of end tags of table cells, rows and tables, with the tag before them if that has ended the line already.
+ * Matches the ends of table cells, rows and tables, which are replaced by a space or a line break. If the tag before
+ * them has ended the line already, only that tag stays.
  */
 const TABLE_ENDS = /(<br>|<\/(?:p|div|ul|ol)>)?(?:\s*<\/t(?:d|h|r|body|able)>)+/gi;
 const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;

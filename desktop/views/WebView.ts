@@ -387,7 +387,10 @@ export class WebView implements View {
     );
   }
 
-  /** Asked even while a program drives the page: this dialog is the host's own and blocks no script. */
+  /**
+   * While a program drives the page, the page's own dialogs are not shown, because they would block its scripts. This
+   * question is the host's and blocks none, so the user is asked even then.
+   */
   askToLeave(): Promise<boolean> {
     const { audience, page } = this;
     if (!audience || !page) return Promise.resolve(true);

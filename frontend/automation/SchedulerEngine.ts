@@ -7,7 +7,7 @@ import { onFlush } from "../shell/pageLifecycle.ts";
 import { runScheduledTask } from "./runScheduledTask.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
-/** The timer waits at least this long, even if a task is already due. */
+/** The timer waits at least this long, so a task may start late by as much. */
 const MIN_TIMER_MS = 250;
 /**
  * The timer waits this long at most, even if no task is due sooner: it stands still while the computer sleeps, and

@@ -133,7 +133,7 @@ export type ValidationOperator = "be" | "nbe" | "eq" | "neq" | "lt" | "lte" | "g
 
 export interface Validator {
   type: ValidationType;
-  /** Whether an empty cell fails. */
+  /** Whether an empty cell counts as wrong. */
   required: boolean;
   operator?: ValidationOperator;
   /**

@@ -80,7 +80,8 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     app.register(async (api) => routes(api), { prefix: API_PREFIX });
   }
   await app.ready();
-  // Only after `ready`: requests wait at the port already, and a server without its routes would fail on them.
+  // Requests already wait at the port. They are answered only after `ready`: before that, the server has no routes, and
+  // each request would fail.
   const answer = await listener.promise;
   port.serve((request, response) => options.servePages?.(request, response) || answer(request, response));
   return app;

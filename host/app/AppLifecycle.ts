@@ -16,8 +16,8 @@ export class AppLifecycle {
   readonly #steps: readonly Step[];
 
   /**
-   * The steps run one after another. Each must also work before the program has started completely, since it may have
-   * to quit then.
+   * The steps that end the program, one after another. Each must also work before the program has started completely,
+   * since it may have to quit then.
    */
   constructor(steps: readonly Step[]) {
     this.#steps = steps;

@@ -48,7 +48,8 @@ async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<voi
   const running = await askRunningCopy(apiPort, new UserDataPathPolicy().resolve());
   log("http-server", `Port ${apiPort} is already in use (${running}).`);
   if (running === "ended") return startApplication();
-  // With `--window=none` the caller wanted an API of his own. He did not get one, so this counts as a failure.
+  // With `--window=none` the caller wanted an API of his own. The running copy has the port, so this counts as a
+  // failure.
   if (running === "shown") process.exit(window === "none" ? 1 : 0);
   const t = mainT();
   const isVisible = window === "visible";

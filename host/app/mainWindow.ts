@@ -117,7 +117,7 @@ function installedBrowsers(dataDirectory: string): { program: string; profile: s
   try {
     last = readFileSync(join(dataDirectory, LAST_BROWSER), "utf8");
   } catch {
-    // There is no such file as long as the first browser found has always worked.
+    // The file that names the last browser is missing as long as the first one found has always worked.
   }
   const browsers = findBrowsers().map((program, index) => ({
     program,

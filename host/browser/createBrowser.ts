@@ -56,7 +56,8 @@ function createPanel(window: AppWindow, dataDirectory: string, views: () => Prom
   for (const [action, operation] of Object.entries(panelOperations)) {
     handle(`browser-panel:${action}`, ({ panel }) => panel[operation]);
   }
-  // If the browser panel was never used, no page can hold unfinished work, and the panel need not be loaded.
+  // Before the program quits, the page asks whether that would lose work in a browser tab. If the browser panel was
+  // never used, there is none, and the panel need not be loaded.
   window.handle(
     "browser-panel:holds-unfinished-work",
     async () => (await started)?.holdsUnfinishedWork() ?? false,

@@ -1,7 +1,7 @@
 /** Part of an SVG picture: an element with an id, to which others can refer, or the whole drawing. */
 interface Part {
   elements: number;
-  /** Parts that lie in this one, and ids of parts that it shows by reference. */
+  /** The parts of the picture that lie in this one, and the ids of those that it shows by reference. */
   holds: (Part | string)[];
 }
 
@@ -39,7 +39,7 @@ export function canBeDrawn(svg: string): boolean {
     const known = sizes.get(part);
     if (known !== undefined) return known;
     if (depth > DEEPEST) return Number.POSITIVE_INFINITY;
-    // Counts as nothing while its own size is being found: browsers don't draw an element that refers to itself.
+    // While the size of a part is being found, it counts as 0: browsers don't draw an element that refers to itself.
     sizes.set(part, 0);
     let size = part.elements;
     for (const held of part.holds) {

@@ -48,7 +48,8 @@ export function createLeads(context: LeadsContext): Leads {
 
   async function getLeads(): Promise<LeadAccess> {
     holding ??= holdOpen(databasePath).catch((error) => {
-      // Starting the process that holds the file may fail for want of memory, so the next call tries again.
+      // The process that holds the customer database open could not start, perhaps for want of memory. The next request
+      // that needs the database tries again.
       holding = undefined;
       throw error;
     });

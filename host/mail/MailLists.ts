@@ -33,7 +33,10 @@ export class MailLists {
     return { items: cached.items, stale: !cached.fresh };
   }
 
-  /** Also forgets running requests: they began before the change, and would put the old state into the cache. */
+  /**
+   * Drops the cached lists of a folder or account that has changed. Lists that are being fetched may still show the old
+   * state, so they don't get into the cache.
+   */
   forget(accountId: string, mailbox?: string): void {
     this.#cache.invalidate(accountId, mailbox);
     const prefix = keyPrefix(accountId, mailbox);

@@ -30,7 +30,10 @@ export interface Mail extends HostDomain {
   toolProviders: BackendToolProviderEntry[];
   /** All mails of the program are sent through this. */
   send(order: MailOrder): Promise<MailOutcome>;
-  /** What the program looks up before it asks the user about a mail of the agent. */
+  /**
+   * Finds out, for instance, whether the user has ever written to the recipients of a mail. If not, he is asked before
+   * the agent sends it.
+   */
   mailboxes: Mailboxes;
 }
 

@@ -34,7 +34,10 @@ interface Reading {
   isExact?: boolean;
 }
 
-/** The key is a symbol because JSON leaves symbols out: vendors must not get these rules. */
+/**
+ * Under this key, a schema holds the rules by which the model's input is read. It is a symbol because JSON leaves
+ * symbols out: vendors must not get these rules.
+ */
 export const READING: unique symbol = Symbol("reading");
 
 export function lenient<const Schema extends InputSchema>(

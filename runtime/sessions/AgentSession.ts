@@ -190,7 +190,7 @@ export class AgentSession {
     return [...this.#options.store.history.turns()];
   }
 
-  /** Removes all marked turns except these. A summary that covers a removed turn goes, too. */
+  /** Removes all turns that `markTurn` has marked, except these. A summary that covers a removed turn goes, too. */
   keepTurns(ids: ReadonlySet<string>): void {
     const turns = this.turns().filter((turn) => !ids.has(turn));
     if (turns.length > 0) this.#options.store.add({ type: "removal", turns });

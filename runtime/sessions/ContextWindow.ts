@@ -70,7 +70,8 @@ export class ContextWindow {
   async shrink(named = this.#size): Promise<boolean> {
     if (named < this.#size) {
       this.#size = named;
-      // Asking for a shorter answer may be enough. If it is not, this summarizes older messages.
+      // If the messages fit into the smaller window, the next request only asks for a shorter answer. Otherwise this
+      // summarizes older messages.
       await this.makeRoom();
       return true;
     }

@@ -76,7 +76,8 @@ export class Dependents<Formula extends FormulaCell> {
         this.#read(reader, name, isWhole ? table : { ...table, bottom: table.bottom - 1 });
       }
     }
-    // A name can stand for a formula that holds further names.
+    // A name can stand for a formula with further names. The depth is limited, because names may refer to each other in
+    // a circle.
     for (const { name, formula } of depth < 8 ? this.#names : []) {
       if (lowered.includes(name.toLowerCase())) this.#add(reader, formula, depth + 1);
     }

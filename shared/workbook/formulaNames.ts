@@ -2,7 +2,7 @@
  * In a file, functions that came after Excel 2007 have this prefix. Nobody types it, and the editor doesn't know it.
  */
 const MARK = "_xlfn.";
-/** In a file, these two functions have a second prefix. */
+/** In a file, these two functions have a second prefix: SORT is written "_xlfn._xlws.SORT". */
 const MARKS_OF_ARRAYS = /(?<![\w.])(SORT|FILTER)(?=\()/gi;
 const NEWER =
   "ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE BINOM.INV BITAND " +

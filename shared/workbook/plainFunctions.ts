@@ -88,7 +88,8 @@ function isLike(wanted: CellValue): (value: CellValue) => boolean {
  * entry that is not above the value.
  */
 function findIn(values: Iterable<CellValue>, wanted: CellValue = 0, areSteps = false): number | undefined {
-  // The order of texts depends on the language, so the result would not be sure.
+  // With `areSteps`, texts would have to be in alphabetical order. That depends on the language, so the position would
+  // not be certain.
   if (areSteps && typeof wanted !== "number") notPlain();
   const isWanted = isLike(wanted);
   let found: number | undefined;

@@ -12,7 +12,7 @@ export type AdvisorPhase =
   | { phase: "loading" }
   /** `isLocal`: the advisor was found by the invite code on this computer, not through an account. */
   | { phase: "contact"; contact: AdvisorContact; isLocal: boolean }
-  /** The dialog asks for a code: "bind" links the account to it, "guest-input" only looks the advisor up. */
+  /** The dialog asks for an advisor's invite code. "bind" links the account to him, "guest-input" only shows him. */
   | { phase: "bind" | "guest-input"; error?: string }
   | { phase: "error"; message: string };
 

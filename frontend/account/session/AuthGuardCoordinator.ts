@@ -17,7 +17,10 @@ interface GuardedSession {
 export class AuthGuardCoordinator {
   readonly #session: GuardedSession;
   #active = false;
-  /** Counts the stops. A check that began before the last stop has no effect. */
+  /**
+   * How often `stop` was called. If that happens while the service is being asked about the sign-in, its answer is
+   * ignored.
+   */
   #generation = 0;
   #inFlight: Promise<boolean> | undefined;
   #lastCheckAt = 0;

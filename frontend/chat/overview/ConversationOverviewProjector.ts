@@ -19,8 +19,8 @@ export interface ConversationOverviewItem {
 }
 
 /**
- * Makes the rail's items. A turn that has not changed keeps its item, and an unchanged conversation its list, so that
- * nothing is drawn again.
+ * Makes the items of the rail beside the conversation, one for each turn. A turn that has not changed keeps its item,
+ * and an unchanged conversation its list, so that nothing is drawn again.
  */
 export class ConversationOverviewProjector {
   readonly #built = new WeakMap<TurnMessages, { groups: TurnMessages[]; item: ConversationOverviewItem }>();

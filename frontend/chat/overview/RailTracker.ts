@@ -75,7 +75,7 @@ export class RailTracker {
       once: true,
       signal,
     });
-    // If the reader scrolls himself in the meantime, do not bring him back.
+    // If the reader scrolls himself before the jump has ended, do not take him back to its target.
     for (const type of ["wheel", "pointerdown", "keydown"]) {
       addEventListener(type, () => this.#jump.abort(), { signal, passive: true });
     }

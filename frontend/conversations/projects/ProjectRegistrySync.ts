@@ -37,7 +37,7 @@ export class ProjectRegistrySync {
     this.#page = page;
   }
 
-  /** To be called after every change of the page's projects. */
+  /** Has the page's projects stored on the host soon. To be called after every change of them. */
   changed(): void {
     if (this.#page.get() !== this.#common) this.#save.schedule();
   }

@@ -36,7 +36,7 @@ export interface DemonstrationOptions {
   enableMultimodalGesture?: boolean;
 }
 
-/** Describes the scene. The page passes it on to `initTop` or `initBottom` unchanged. */
+/** Describes the avatar's scene. The page passes it on to `initTop` or `initBottom` unchanged. */
 export interface Demonstration {
   sceneConfig: unknown;
   shareInfo: unknown;

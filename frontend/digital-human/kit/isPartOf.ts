@@ -1,4 +1,7 @@
-/** The share of a text's pairs of neighbouring characters that must also be in the other text. */
+/**
+ * A text counts as part of another one if at least this share of its pairs of neighbouring characters also occurs
+ * there.
+ */
 const MOSTLY = 0.7;
 
 /** Whether most of a text is contained in another one. Speech recognition may have mistaken single words. */

@@ -15,8 +15,8 @@ export interface Renumbering {
    */
   span(old: Span): Span | undefined;
   /**
-   * The new places of a span's parts, if a move pulls them apart. For merged areas and validations, which belong to
-   * certain cells.
+   * The new places of a span's parts, if a move pulls them apart. Merged areas and validations use this, because they
+   * stay with their cells; a formula's range stays in one piece.
    */
   pieces(old: Span): Span[];
 }

@@ -57,7 +57,7 @@ export class SortFilter {
   readonly #confirm: HTMLButtonElement;
   #column: FilteredColumn | undefined;
   #sort: SortOrder | undefined;
-  /** The values that contain the typed text. */
+  /** The column's values that contain the text in the search field. */
   #values: string[] = [];
   #checked = new Set<string>();
   /** The index in `#values` that the arrow keys have reached. */

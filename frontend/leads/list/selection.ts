@@ -5,7 +5,10 @@ import type { CompanyChoice, CompanyQuery } from "../../../shared/leads/companie
  * doesn't copy thousands of ids.
  */
 export interface Selection {
-  /** Those ticked all at once. "all" means every result of the filter, even those that the page has not loaded. */
+  /**
+   * The companies that were ticked all at once. "all" means every result of the filter, even those that the page has
+   * not loaded.
+   */
   base: ReadonlySet<string> | "all";
   /**
    * The exceptions to `base`, the companies that were ticked all at once: those unticked since, and those ticked in

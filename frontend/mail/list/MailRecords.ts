@@ -216,8 +216,8 @@ export class MailRecords {
   /** Notes whether the account has more mails. `page` is the last one that is shown. */
   #noteEnd(accountId: string, page: MailListResult): void {
     const withMore = new Map(this.store.getState().withMore);
-    // A mail's date is set by its sender. If the last mail were dated years ahead, `withoutGaps` would hide all mails
-    // of the other accounts, so the earlier date of the last two mails counts.
+    // `withoutGaps` hides mails of other accounts that are older than the last mail of this one. Its sender may have
+    // dated it years ahead, and all of them would be hidden. So the earlier date of the last two mails is taken.
     const [end = ""] = page.items
       .slice(-2)
       .map(({ date = "" }) => date)

@@ -56,7 +56,10 @@ function holdsScriptTargets(code: string, tags: Tag[]): boolean {
   });
 }
 
-/** The selector as `selectorsOf` writes it, or nothing for a compound selector: those are not checked. */
+/**
+ * The selector as `selectorsOf` writes it. Undefined for a compound selector: whether its element exists is not
+ * checked.
+ */
 function simpleSelector(written: string): string | undefined {
   const selector = written.trim().toLowerCase();
   if (/^([#.][\w-]+|[a-z][\w-]*)$/.test(selector)) return selector;

@@ -44,8 +44,8 @@ export function showSteeredMessage(
     // first message: later ones may be the user's own.
     ...(!queuedAs && first?.role === "user" && { origin: first.origin }),
   };
-  // Insert it after the answer, not at the end: the conversation may end with a queued message that the model has yet
-  // to read.
+  // Insert the user's message after what the agent has answered so far, not at the end of the conversation: a queued
+  // message that the model has yet to read may stand there.
   insertMessageAfter(conversationId, message, answer.id);
   return message.id;
 }

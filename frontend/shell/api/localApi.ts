@@ -91,7 +91,10 @@ interface CallOptions {
    * connections to the others.
    */
   hostName?: string;
-  /** For unqueued calls while the page closes: the browser still finishes those of up to 64 KiB (`keepalive`). */
+  /**
+   * For calls while the page closes: the browser still finishes those of up to 64 KiB (`keepalive`). They have to be
+   * `unqueued` too, because the queue ends with the page.
+   */
   outlivesPage?: boolean;
 }
 

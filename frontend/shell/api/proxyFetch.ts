@@ -21,7 +21,7 @@ export class ProxyFetchError extends Error {
   readonly code: string;
   /** Whether the outside server may have received the request. Sending it again could then do its work twice. */
   readonly isSent: boolean;
-  /** The same failure as a code and values, from which pages make a text in the user's language. */
+  /** A code and values from which pages form the error message in the user's language. */
   readonly failure: FailureReport | undefined;
 
   constructor(code: string, message: string, isSent = true, failure?: FailureReport) {

@@ -12,7 +12,7 @@ export type NoticeTier = (typeof TIERS)[number];
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
-/** Each type with its tier, and how long it may wait in the inbox. */
+/** For each type of notice, how urgent it is (`tier`), and how many milliseconds it may wait in the inbox (`ttl`). */
 export const NOTICE_DEFAULTS = {
   meeting_prep: { tier: "L1", ttl: 15 * MINUTE },
   permission_request: { tier: "L1", ttl: 0 },

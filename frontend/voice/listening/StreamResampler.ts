@@ -15,7 +15,7 @@ export class StreamResampler {
     this.#frame = new Float32Array(frameLength);
   }
 
-  /** The frames that this block completes. */
+  /** Takes the next samples of the sound, and returns the frames that are now full. */
   accept(block: Float32Array): Float32Array[] {
     const frames: Float32Array[] = [];
     for (const sample of block) {

@@ -53,7 +53,7 @@ export function ConversationScreen({
   );
 }
 
-/** Keeps the column's end in sight until the user scrolls up. */
+/** Keeps the end of the conversation in sight until the user scrolls up. */
 function useFollowedEnd() {
   const column = useRef<HTMLDivElement>(null);
   const [isAtEnd, setIsAtEnd] = useState(true);

@@ -25,7 +25,10 @@ export function GridSpreadsheetPreview({ filePath, version, bytes, onFailure }: 
   const host = useRef<HTMLDivElement>(null);
   const [open, setOpen] = useState<OpenGrid>();
   const [grid, setGrid] = useState<Spreadsheet>();
-  /** How often the user has asked for the search panel since it was closed. */
+  /**
+   * How often the user has asked for the search panel since it was closed. Each time, the panel selects the text in its
+   * field again.
+   */
   const [asked, setAsked] = useState(0);
 
   useEffect(() => {

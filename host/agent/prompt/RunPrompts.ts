@@ -82,7 +82,8 @@ export class RunPrompts {
       `## 本轮时间\n当前时间：${localTime()}`,
       speakerNote(request),
       activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
-      // Not for strangers: they can't get these files, and should not read a name such as "Special prices for Weber".
+      // If a stranger writes to the agent, its answer must not tell him which files the user is editing. Even a name
+      // such as "Special prices for Weber" would say too much.
       rightsOf(request.origin).hearsMemory && unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
       isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
       this.#todos.formatForPrompt(await this.#todos.get(conversationId)),

@@ -60,7 +60,8 @@ export function projectSubagentRuns(
     const matched = rows.findIndex(({ agent }, index) => agent === report.agent && !updated.has(index));
     const index = matched < 0 ? rows.length : matched;
     const row = rows[index];
-    // These three are taken over even if they are missing in the report, because then they no longer hold.
+    // If a report lacks one of these three, the subagent has no error or uses no tool any more. So the row must not
+    // keep the old value.
     const { error, currentTool, currentPath } = report;
     const key = row?.key ?? `reported:${index}`;
     const task = row?.task ?? report.task;

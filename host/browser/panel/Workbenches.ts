@@ -17,7 +17,7 @@ export class Workbenches {
   readonly snapshotEmitted = new Signal<BrowserPanelSnapshot>();
   /** The conversation whose workbench the window shows. */
   activeConversationId: string | null = null;
-  /** `width` and `agentStatus` are for conversations that have no workbench yet. */
+  /** The panel's width and the agent's status for a conversation that has no workbench of its own yet. */
   width = DEFAULT_PANEL_WIDTH;
   agentStatus: BrowserAgentStatus = { busy: false };
   error: string | undefined;

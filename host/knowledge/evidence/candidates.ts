@@ -51,7 +51,8 @@ export function extractCandidates(pageText: string): EvidenceCandidate[] {
     const line = untrimmed.trim();
     const isQuoted = line.startsWith(">");
     isInStatus = STATUS_LINE_RE.test(line) || (isInStatus && isQuoted);
-    // A page may also name sources further down. Such a line has file names, and no statement to check.
+    // Lines such as "> Source: offer.pdf" may also stand below the page's header. They state nothing that could be
+    // checked.
     const isPassedOver = isInStatus || line === "" || METADATA_LINE_RE.test(line);
     if (isPassedOver || isQuoted !== isBlockQuoted) endBlock();
     if (isPassedOver) continue;

@@ -29,8 +29,8 @@ const WORD_GAP = 0.15;
  */
 const WIDEST_SPACE = 0.34;
 /**
- * The widest gap between two pieces of Chinese text that belong together. It is wider than `WIDEST_SPACE`, because
- * justified lines draw their characters apart.
+ * The widest gap between two pieces of Chinese text that belong together, as a multiple of the font size. It is wider
+ * than `WIDEST_SPACE`, because justified lines draw their characters apart.
  */
 const WIDEST_WORD_GAP = 0.6;
 /** Lines in a narrower column are a list or an address, and are not joined into a running text. */

@@ -118,8 +118,8 @@ export class LeadCustomsDataRepairService {
   #mergeCompany(keptId: number, duplicate: CompanyRow): void {
     const db = this.#db;
     const kept = db.one<CompanyRow>("SELECT * FROM companies WHERE id = ?", keptId);
-    // Takes over the status and the follow-up dates of the duplicate, or the user's work would vanish at a restart. No
-    // company is "archived" any more at this point: those are in the trash.
+    // The user may have set the status and the follow-up dates at the duplicate, which is no longer shown. So the kept
+    // company takes them over. Neither company is "archived" at this point: those are in the trash.
     db.update("companies", keptId, {
       ...placeOf(kept, duplicate),
       lifecycle_status:

@@ -18,10 +18,10 @@ export type TextChanges = Record<string, string | string[]>;
 /** A piece of text with the same formatting throughout. Office programs may split even a word into several pieces. */
 interface Piece extends Span {
   text: string;
-  /** Where the text run with this piece begins. The run's properties hold the formatting. */
+  /** Where in the XML the text run with this piece begins. The run's properties hold the formatting. */
   run: number;
   isRaised: boolean;
-  /** Where the paragraph with this piece begins. */
+  /** Where in the XML the paragraph with this piece begins. */
   paragraph: number;
 }
 

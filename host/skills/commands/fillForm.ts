@@ -23,7 +23,10 @@ export type FormValues = Record<string, string | boolean | null>;
 
 /** The characters of the standard font that every PDF reader has. For all others, the library would write "?". */
 const PLAIN = /^[\n\x20-\x7E\xA0-\xFF€‘’“”–—•…]*$/;
-/** In points. Larger than any field of a form. */
+/**
+ * Each text is first printed on a square page of its own. This is the page's width in points, more than any field of a
+ * form has.
+ */
 const PAGE_SIZE = 2000;
 const LARGEST_TEXT = 12;
 /** Makes a text smaller until it fits into its field. Otherwise a long address would be cut off in print. */

@@ -12,7 +12,7 @@ export type ImageApiStyle = "openai" | "gemini" | "dashscope" | "ark" | "openrou
 
 /** The way in which an image model is reached. */
 export type ImageGenerationRoute = { apiKey: string; baseUrl: string; model: string } & (
-  | /** Through the image tool of the Responses API. */ { providerId: "openai" }
+  | /** The pictures come from the image tool of the Responses API. */ { providerId: "openai" }
   | /** Through chat completions, whose answers contain the pictures. */ { providerId: "openai-compatible" }
   | /** Through the vendor's own image API. */ { providerId: "native-image"; apiStyle: ImageApiStyle }
 );

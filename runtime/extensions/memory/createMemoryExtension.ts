@@ -10,7 +10,10 @@ import { memoryTools } from "./memoryTools.ts";
 import { memorySearchTool, type SearchConversations, sessionSearchTool } from "./searchTools.ts";
 import { readMemorySettings } from "./settings.ts";
 
-/** Reviews run one after another. Without a time limit, a model that does not answer would hold up all later ones. */
+/**
+ * The model reviews conversations for what is worth remembering, one after another. Without a time limit, a review that
+ * gets no answer would hold up all later ones.
+ */
 const MODEL_TIME_LIMIT_MS = 120_000;
 
 export interface MemoryExtensionOptions

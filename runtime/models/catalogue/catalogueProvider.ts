@@ -5,7 +5,7 @@ import { knownWays } from "./knownWays.ts";
 type Trait = "vision" | "reasoning" | "effort" | "no-temp";
 type Traits = "" | Trait | `${Trait} ${Trait}` | `${Trait} ${Trait} ${Trait}`;
 
-/** Id, name, traits, context window, most tokens of one answer, prices (input, output, cache read and write). */
+/** Prices are in US dollars for a million tokens: input, output, cache read and cache write. */
 export type CatalogueRow = [
   id: string,
   name: string,

@@ -121,7 +121,7 @@ function SuggestionsPopup({ mark, suggestions, editorRef, onApply, onDismiss }: 
 
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     const { key, isComposing, shiftKey, altKey } = event;
-    // While an input method is composing, these keys choose among its words.
+    // While an input method is composing, the arrow keys and Enter choose among its words, not among the suggestions.
     if (isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: suggestions.length - 1 }[key];
     const selected = suggestions[selectedIndex];

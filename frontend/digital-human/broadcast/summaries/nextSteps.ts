@@ -19,7 +19,10 @@ const NEXT_STEP_ANCHOR = new RegExp(
 );
 /** Longer lines are not searched: an offer begins with a short one, and the regular expression would take too long. */
 const LONGEST_ANCHOR = 500;
-/** Matches the sentences before an offer in the same line. They still belong to the result. */
+/**
+ * Matches the sentences that stand in the same line before the offer of next steps. They still belong to the answer's
+ * result.
+ */
 const RESULT_BEFORE_OFFER = new RegExp(`^.*[。！？；，!?;,](?=[^。！？；，!?;,]*${ANY})`, "iu");
 
 const NUMBER = "(?:\\d+|[一二三四五六七八九十]+)";

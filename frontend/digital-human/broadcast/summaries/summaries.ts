@@ -21,7 +21,10 @@ import {
 
 const log = createLogger("broadcast");
 
-/** How long the model may take to write a line. Later it would be out of date, and other lines wait for it. */
+/**
+ * How long the model may take to write a line that the avatar says. Later the line would be out of date, and the next
+ * ones wait for it.
+ */
 const LIMIT_MS = 15_000;
 const LINE_TOKENS = 1000;
 const JUDGE_TOKENS = 20;

@@ -83,8 +83,8 @@ export default function CodeViewerPreview({
 
   useEffect(() => {
     const hearKey = (event: KeyboardEvent) => isSaveKey(event) && latest.current.editing?.onSave();
-    // This is no key binding of the editor, because that would not be called: the window has already called
-    // `preventDefault`, so that the browser does not save the page.
+    // The editor's own key bindings would not react to Ctrl+S: the window has already called `preventDefault` for it,
+    // so that the browser does not save the page.
     box.current?.addEventListener("keydown", hearKey);
     return () => view.current?.destroy();
   }, []);

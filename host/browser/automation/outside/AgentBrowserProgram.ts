@@ -102,8 +102,8 @@ export class AgentBrowserProgram {
 }
 
 /**
- * Finds the executable of `agent-browser`. Development can hide it by a variable, since otherwise every run would start
- * it and the browser of the tabs.
+ * Finds the program `agent-browser`, with which the agent uses web pages. Tests hide it by a variable: otherwise each
+ * run of the agent would start it, and a browser as well.
  */
 export function resolveAgentBrowserBinary({
   installed,

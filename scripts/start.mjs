@@ -28,7 +28,8 @@ host.stderr?.pipe(process.stderr);
 // well; other signals are passed on.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   process.on(signal, () => {
-    // On Windows, `kill` would end the host at once, before it can save.
+    // On Windows, `kill` would end the host at once, before it can save. Ctrl+C (SIGINT) reaches the host by itself,
+    // except in headless mode, where another program sends the signal.
     if (!windows && (signal !== "SIGINT" || isHeadless)) host.kill(signal);
   });
 }

@@ -83,8 +83,8 @@ function cleaningBy(words: string[]): Deletion | undefined {
     mirror >= 0 && words.some((word) => /^(--del|\/+(mir|purge)$)/i.test(withoutEscapes(word)));
   const start = isMirrored ? mirror : findGitClean(words);
   const args = words.slice(start + 1);
-  // A trial run deletes nothing. Its option counts only as the first argument: further behind, "-avn" could be the
-  // value of another option.
+  // With "--dry-run" or "-n", `rsync` and `git clean` only show what they would delete. Such an option counts only as
+  // the first argument: further behind, "-avn" could be the value of another option.
   if (start < 0 || /^(--dry-run$|-[a-df-z]*n)/i.test(args[0] ?? "")) return undefined;
   const isForWindows = isMirrored && programAmong(MIRRORS, words[mirror] ?? "") === "robocopy";
   const paths = args.filter((word) => !(isForWindows ? /^\/+[a-z]+(:|$)/i : /^-/).test(word));

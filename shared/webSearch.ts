@@ -67,7 +67,7 @@ export interface WebSearchRequest {
   query: string;
   /** How many results are wanted: 8 unless given, and at most 20. */
   count?: number;
-  /** "bing" is an older name. */
+  /** "bing" is an older name for "bing-global". */
   engine?: SearchEngineId | "auto" | "bing";
   scene?: SearchScene | "auto";
   region?: SearchRegion | "auto";

@@ -15,8 +15,8 @@ export function setValue(field: TextField, value: string): boolean {
   const set = (text: string) => Reflect.set(prototype, "value", text, field);
   const before = field.value;
   set(value);
-  // Compared without blanks and capitals, which a field may change. A date field that can't read the date stays empty,
-  // which counts as refused.
+  // A field may change blanks and capitals, so what it holds now is compared with the wanted value without them. A date
+  // field that can't read the date stays empty, which counts as refused.
   const core = (text: string) => text.replace(/\s/g, "").toLowerCase();
   if (core(Reflect.get(prototype, "value", field)) !== core(value)) {
     set(before);

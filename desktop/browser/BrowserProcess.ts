@@ -97,8 +97,8 @@ export class BrowserProcess {
   }
 
   /**
-   * The browser process is started synchronously, unless an earlier one still uses the profile. Fails with ENOSPC if
-   * the disk is full.
+   * Starts the browser at once, since it takes longest when the program starts. Only if an earlier browser still uses
+   * the profile, this waits for its end. Fails with ENOSPC if the disk is full.
    */
   static async launch(options: BrowserOptions): Promise<BrowserProcess> {
     // If the host has crashed, its old browser takes a moment to notice and exit, on a busy computer many seconds. A

@@ -209,8 +209,9 @@ export class ViewProcess {
   }
 
   /**
-   * Closes the tab that the browser opens for a link in a view. It names no opener, so it looks like a tab of an
-   * outside program. `#offer` recognises it by the time, since it may appear before or after this call.
+   * Closes the tab that the browser opens for a link in a view. That tab names no opener, so it looks like one of an
+   * outside program, and it may appear before or after this call. So `#offer` closes each such tab that appears within
+   * `STRAY_MS` of the call.
    */
   closeStrayTab(): void {
     this.#lastStray = performance.now();

@@ -372,7 +372,7 @@ export class Spreadsheet {
     this.#sheetsChanged();
   }
 
-  /** Runs a replacement on the records and takes the changed texts back into the sheets. This makes no undo step. */
+  /** Replaces texts in the sheets' records, and loads the changed records into the grid. The user can't undo this. */
   #replace(run: (sheets: GridSheetData[]) => Match[]): number {
     this.#sheet.finishEdit();
     const sheets = this.getData();

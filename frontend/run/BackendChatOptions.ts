@@ -1,7 +1,7 @@
 import type { ChatFileAttachment, ChatImageAttachment } from "../../shared/conversationFiles.ts";
 import type { RunOrigin } from "../../shared/RunOrigin.ts";
 
-/** What `findGrounds` has found for the answer to one question. */
+/** What the agent may use to answer a question without any tool, such as passages from knowledge bases. */
 export interface AnswerGrounds {
   /** Sent to the model as a system message, in this run alone. */
   instructions: string;

@@ -66,7 +66,9 @@ export interface KeyActions {
    * within the settings into the secret store.
    */
   bootstrapSecrets(): Promise<void>;
-  /** Brings a provider's key into memory. Never fails: see `secretStoreError`. */
+  /**
+   * Brings a provider's key into memory. Never fails: if the secret store can't be read, `secretStoreError` says why.
+   */
   hydrateProviderSecret(providerId: string): Promise<void>;
   /** When the secret store refuses, the keys stay and the user is told. */
   clearAllStoredKeys(): Promise<void>;

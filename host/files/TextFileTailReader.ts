@@ -26,7 +26,10 @@ export class TextFileTailReader {
     return { lines, size, beforeOffset: first, hasMore: first !== null && first > 0 };
   }
 
-  /** Reads backwards from `end`, until the bytes hold one line feed more than the wanted lines (`budget`). */
+  /**
+   * Reads backwards from `end`, until the bytes hold the wanted number of lines (`budget`) and the line feed before the
+   * first of them, without which that line may be incomplete.
+   */
   async #readWindow(file: FileHandle, end: number, budget: number): Promise<Window> {
     const chunks: Buffer[] = [];
     let start = end;

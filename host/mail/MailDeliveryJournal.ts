@@ -151,7 +151,7 @@ export class MailDeliveryJournal {
         ?.prepare("INSERT OR REPLACE INTO mail_keyed_sends VALUES (?, ?, ?)")
         .run(key, at, JSON.stringify(result));
     } catch {
-      // If the key cannot be stored, `CompletedSends` still remembers the send until the program ends.
+      // If this can't be written, `CompletedSends` still remembers until the program ends that the mail was sent.
     }
   }
 

@@ -53,7 +53,7 @@ export class MailListCache {
     try {
       this.#file.write({ version: 1, entries: Object.fromEntries(this.#entries) });
     } catch {
-      // Nothing is lost, because the server has all mails. The next change tries to write the file again.
+      // If the cache can't be written, nothing is lost, because the server has all mails. The next change tries again.
     }
   }
 

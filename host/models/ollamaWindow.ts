@@ -23,8 +23,8 @@ export async function ollamaWindow(
   const ask = async (path: string, request?: RequestInit) =>
     (await fetch(new URL(path, address), { ...request, signal })).json();
   try {
-    // Without a prompt, this request only loads the model. It then has the same window as for the chat's own request,
-    // even if another program has had it loaded with another one.
+    // Without a prompt, this request only loads the model. It then has the same context window as for the chat's own
+    // request, even if another program had it loaded with a smaller or larger one.
     await ask("/api/generate", { method: "POST", body: JSON.stringify({ model: modelId }) });
     const { models } = (await ask("/api/ps")) as RunningModels;
     const running = models.find(({ model }) => model === modelId || model === `${modelId}:latest`);

@@ -11,7 +11,10 @@ const FRESH_MS = 5000;
  * every script names one for it, even that of a VPN program, which lets most other sites be reached directly.
  */
 const OFTEN_PROXIED = new URL("https://www.google.com");
-/** Hosts that commands reach without a proxy, where a script chooses the proxy. */
+/**
+ * Commands can't be told which addresses a proxy script leaves out. So they reach these hosts, which mostly belong to
+ * the local network, without the proxy.
+ */
 const INNER_HOSTS = ["10.*", "172.16.0.0/12", "192.168.*", "*.local"];
 
 /**

@@ -20,7 +20,7 @@ export interface ManagedPythonOptions {
   /** The pre-install folder, in which uv lies; null when there is none. */
   sourceDir: string | null;
   machine: Machine;
-  /** Undefined where no user can be asked. */
+  /** Asks the user whether Python may be downloaded. Undefined where there is no desktop on which to ask. */
   ask: ((question: Question) => Promise<boolean>) | undefined;
   publish: (progress: PythonProgress) => void;
   pythonVersion?: string;

@@ -142,7 +142,8 @@ export class SecretStore {
     const kept = readSecretsFile(this.#unreadablePath)?.secrets ?? new Map<string, SealedSecret>();
     const secrets: Secrets = { readable: new Map(), unreadable: new Map() };
     for (const [name, sealed] of [...(file?.secrets ?? []), ...kept]) {
-      // A name in both files was set again after its old secret had become unreadable: the main file has the newer one.
+      // A name can be in the main file and in the one for secrets that could not be decrypted. Then it was set again
+      // after its old secret had become unreadable, and the main file has the newer one.
       if (secrets.readable.has(name) || secrets.unreadable.has(name)) continue;
       try {
         secrets.readable.set(name, this.#decrypt(sealed));

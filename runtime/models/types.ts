@@ -37,7 +37,10 @@ interface TokenPrices {
 
 /** How a server differs from its wire format. An absent member means that it does what the format's vendor does. */
 export interface ModelCompat {
-  /** False: `store` is never sent. */
+  /**
+   * False: the server doesn't know the parameter `store`, which tells others not to store the answer. So it is left
+   * out.
+   */
   supportsStore?: boolean;
   /** False: the system prompt goes as role "system". */
   supportsDeveloperRole?: boolean;

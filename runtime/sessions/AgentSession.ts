@@ -168,8 +168,9 @@ export class AgentSession {
   }
 
   /**
-   * Marks the turn that the next prompt or seed begins. If the turn before was interrupted, by a stop or by the end of
-   * the program, a note tells the model. Without it, the model would take both turns for one task.
+   * Begins a turn, to which the messages that `prompt` or `seed` adds next belong. If the turn before was interrupted,
+   * by a stop or by the end of the program, a note tells the model. Without it, the model would take both turns for one
+   * task.
    */
   beginTurn(id: string): void {
     const { store } = this.#options;

@@ -14,7 +14,10 @@ const LARGEST = 25 * 2 ** 20;
 
 /** In a pattern, a loop or "June/.", a command means files that it does not name. */
 const MEANS_OTHERS = /[*?[$]|\/\.(?=["'\s])/;
-/** Copies of more files would hold up the command. */
+/**
+ * How many names of files that a command means, but does not name, are looked for at most. Copies of more files would
+ * hold up the command.
+ */
 const MOST_MEANT = 100;
 
 /**

@@ -12,7 +12,9 @@ const GRACE_MS = 300;
 /** A bash on Windows. It has process ids of its own, which differ from those of Windows. */
 export interface WindowsShell {
   program: string;
-  /** The shell's process id, by its own count. NaN while the shell has not printed it yet. */
+  /**
+   * The id that bash itself gives its process; Windows has another one for it. NaN while bash has not printed it yet.
+   */
   id: number;
 }
 

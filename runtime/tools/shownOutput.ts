@@ -4,7 +4,8 @@ import { decodeText, encodingOf } from "./textFiles.ts";
 
 const LINE_END = 10;
 
-// Output can be megabytes of anything. So neither of these two patterns ever looks at the same text twice.
+// Output can be megabytes of anything, so neither `TERMINAL_SEQUENCES` nor `OVERWRITTEN` ever looks at the same text
+// twice.
 /**
  * Terminal sequences: titles and links, then colours and cursor positions, then short ones. The pattern that Node.js
  * has for them takes minutes if a title has no end.

@@ -7,7 +7,7 @@ export interface CompanyQuery extends PageRequest {
   /** Words that all occur in the name, the domain or a way of contact. */
   query?: string;
   status?: string;
-  /** A country's code, any name of China or the USA, or "unknown". */
+  /** A country's code or name, or "unknown". */
   country?: string;
   source?: string;
   toolName?: string;

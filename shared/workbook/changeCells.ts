@@ -205,8 +205,8 @@ function writtenValue(content: NewContent, before: CellValue, pattern: string, d
 }
 
 function lacksResult({ formula, value, array }: Cell, { hasMadeUpZeros }: Workbook): boolean {
-  // An array formula may fill several cells. Even if its first result is 0, the others may be real, and they would be
-  // removed with it.
+  // Many scripts write 0 as the result of every formula. But if an array formula fills several cells, its 0 is kept:
+  // the results in the other cells may be real, and would be removed with it.
   const mayBeMadeUp = value === 0 && hasMadeUpZeros && (!array || isOneCell(array));
   return formula !== undefined && (value === undefined || mayBeMadeUp);
 }

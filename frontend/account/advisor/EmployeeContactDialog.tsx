@@ -99,7 +99,7 @@ function DefaultAdvisor() {
 }
 
 interface CodeFormProps {
-  /** Whether submitting links the account to the code. Otherwise it only looks the advisor up. */
+  /** Whether submitting an invite code links the account to its advisor. Otherwise it only looks the advisor up. */
   binds: boolean;
   error: string | undefined;
   localCode: string;

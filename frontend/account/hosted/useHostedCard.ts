@@ -116,7 +116,10 @@ async function refreshBalance(): Promise<void> {
   if (key && hasTokenService()) await provisioning.refreshUsage(key);
 }
 
-/** Fetches a new skill key. Returns what the user is told about the result. */
+/**
+ * Fetches a new skill key, with which skills and data services act and pay for the account. Returns what the user is
+ * told about the result.
+ */
 async function renewSkillKey(user: AuthUser): Promise<string> {
   const key = await refreshSkillKey(user).catch(() => null);
   const { refreshSuccess, refreshMissing } = getI18n().runtime.skills;

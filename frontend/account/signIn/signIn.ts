@@ -13,7 +13,7 @@ const NOT_ACTIVATED = "未开通";
 
 export type SignInResult = { success: true } | { success: false; error: string };
 
-/** What is sent with a sign-in besides name and password, or phone number and code. */
+/** Where a sign-in comes from: through which sales representative, and from which computer. */
 interface Origin {
   /** The sales representative's invite code. */
   webCode?: string;

@@ -41,7 +41,7 @@ export class ConversationWriteBehind {
     this.#save.schedule();
   }
 
-  /** Sends everything that waits; false when the host refused a part of it for good. */
+  /** Sends the host all events that it has not got yet. False if it refused one of them for good. */
   async flush(): Promise<boolean> {
     const refusals = this.#refusals;
     await this.#save.flush();
@@ -53,7 +53,7 @@ export class ConversationWriteBehind {
     return [...this.#sending, ...this.#waiting];
   }
 
-  /** Drops the events that wait. Resolves when no request is under way any more. */
+  /** Drops the events that the host has not got yet. Resolves when no request is under way any more. */
   async discard(): Promise<void> {
     this.#take();
     await this.#save.cancel();

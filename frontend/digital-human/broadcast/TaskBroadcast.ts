@@ -105,7 +105,7 @@ export interface BroadcastTexts {
 class Task {
   isRunning = false;
   hasRun = false;
-  /** Resolves when the run begins. The confirmation waits for this, because a run may be refused. */
+  /** Resolves when the run begins. The avatar confirms the request only then, because a run may be refused. */
   readonly begun = Promise.withResolvers<void>();
   /** The avatar's confirmation of the request is still being written. It reports no progress before that. */
   isConfirming = false;

@@ -20,7 +20,7 @@ export class SoundedLines {
     this.#now = now;
   }
 
-  /** Returns a function to be called when the line ends. */
+  /** To be called when the avatar begins to say a line. Returns the function to call when the line ends. */
   begin(text: string): () => void {
     const now = this.#now();
     const line = { text, from: now, to: Number.POSITIVE_INFINITY };

@@ -9,7 +9,10 @@ export type ViewRow = number & { readonly numbering?: "view" };
  */
 export type StoredRow = number & { readonly numbering: "stored" };
 
-/** For a number that comes from a record, a formula or a link, which all count stored rows. */
+/**
+ * For a row number from a record, a formula or a link: these count the rows as they are stored, not as a sorted sheet
+ * shows them.
+ */
 export const storedRow = (index: number) => index as StoredRow;
 
 /** The key of a cell among a sheet's hyperlinks. */

@@ -37,7 +37,8 @@ export class Track {
     this.axis = axis;
     this.header = header;
     this.length = Math.max(header, length);
-    // The view has no size before it is first measured, so `MOST_FROZEN` cannot be applied yet.
+    // Frozen rows or columns may take at most the share `MOST_FROZEN` of the view. Before the view is first measured,
+    // it has no size of which to take a share.
     const fitting = this.area > 0 ? axis.indexAt(this.area * MOST_FROZEN) : frozenCount;
     this.frozenSize = axis.offset(Math.min(frozenCount, fitting));
     this.maxScroll = Math.max(0, axis.total - this.area);

@@ -34,8 +34,8 @@ export async function askPlatformOnce(
 }
 
 /**
- * Sends a request to a platform's API. Repeats it only while the platform has certainly not accepted it, or if it is
- * harmless.
+ * Sends a request to a platform's API. After a failure it is repeated only if the platform has certainly not accepted
+ * it, or if a repetition does no harm.
  */
 export async function askPlatform(
   url: string,

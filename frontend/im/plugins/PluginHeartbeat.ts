@@ -28,7 +28,7 @@ export class PluginHeartbeat {
   #lastPath: string | undefined;
   #failures = 0;
   status: ChannelStatus = "connecting";
-  /** Why the platform could not be told the address, in words for the user. */
+  /** Why the platform could not be told where to post its messages, in words for the user. */
   failure: string | undefined;
 
   /** `onChange` is called when the platform has accepted the address, and after each failure. */

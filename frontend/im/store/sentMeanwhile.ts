@@ -8,7 +8,7 @@ import type { IMSession } from "./IMChannel.ts";
  */
 const LONGEST_NOTES = { others: 2000, users: 20_000 };
 
-/** Older versions kept everything that was sent as one text. */
+/** What tasks and other conversations have sent to this chat. Older versions stored all of it as one text. */
 export function sentMeanwhileIn({ sentMeanwhile = [], lastActiveAt }: IMSession): SentMeanwhile[] {
   return typeof sentMeanwhile === "string" ? [{ text: sentMeanwhile, at: lastActiveAt }] : sentMeanwhile;
 }

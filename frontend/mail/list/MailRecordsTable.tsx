@@ -68,7 +68,8 @@ export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) 
     );
   }
 
-  // An account that fails cannot load more for now. It must not keep the older mails of the others from being shown.
+  // While an account has older mails that are not loaded yet, the others' mails from that time are hidden. An account
+  // that fails can't load more for now, and would keep them hidden, so it doesn't count here.
   const lastDates = [...withMore].filter(([id]) => !failures.has(id));
   const hasMore = lastDates.length > 0;
   const groups = groupByRecency(

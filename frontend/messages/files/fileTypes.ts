@@ -37,7 +37,7 @@ const FILE_TYPES: FileTypeRow[] = [
   ],
   ["json yaml yml toml xml", FileBraces, "Config", "#b7791f"], // amber
   ["html htm css scss less", FileCode, "Web", "#0284c7"],
-  ["md mdx txt log rtf", FileText, "Document", "#64748b"], // slate
+  ["md mdx txt log rtf", FileText, "Document", "#64748b"], // slate grey
   ["png jpg jpeg gif webp bmp svg", FileImage, "Image", "#7c5ce0"], // violet
   ["mp4 mov avi mkv webm m4v", FileVideoCamera, "Video", "#e11d48"], // rose
   ["mp3 wav m4a aac flac ogg wma", FileHeadphone, "Audio", "#7c5ce0"],

@@ -13,7 +13,10 @@ interface MarkdownNode {
   children?: MarkdownNode[];
 }
 
-/** A plugin of the parser. It removes the marks that `withMarks` and `endAddresses` have put into the text. */
+/**
+ * A plugin of the Markdown parser. So that Markdown doesn't misread some signs and addresses, `withMarks` and
+ * `endAddresses` put invisible characters into the text. This plugin takes them out after parsing.
+ */
 export function asWritten(this: { data(): object }) {
   // Switches off headings that are marked by a line below them: the "--" above a signature would make a heading of the
   // line before it, and so would the "-" of a list that is still being written.

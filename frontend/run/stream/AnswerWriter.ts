@@ -196,7 +196,8 @@ export class AnswerWriter {
 
   async #keepFiles(call: Parameters<typeof snapshotToolFileEffects>[1]): Promise<void> {
     const areKept = await snapshotToolFileEffects(this.#conversationId, call, this.#workspacePath);
-    // Files outside the conversation's folders can be found only from now on, so have the views look for them again.
+    // The host has only now noted that these files belong to the conversation. Before that, the views could not find
+    // those outside the conversation's folders, so have them look again.
     if (areKept) useChatStore.getState().outputsChanged(this.#conversationId);
   }
 

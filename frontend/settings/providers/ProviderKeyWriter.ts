@@ -38,7 +38,7 @@ export class ProviderKeyWriter {
     for (const id of providerIds) this.#settle(id);
   }
 
-  /** A last try before the page goes away. */
+  /** Tries once more to store the keys that are not stored yet, before the page goes away. */
   async flush(): Promise<void> {
     await Promise.all([...this.#unwritten.keys()].map((id) => this.#writeOnce(id)));
   }

@@ -1,5 +1,8 @@
 const LOCK = "tavo-only-tab";
-/** How long to wait for the lock: when a tab is reloaded, its old page releases the lock only after a moment. */
+/**
+ * How long a tab waits for the lock that only one tab can hold. When a tab is reloaded, its old page releases the lock
+ * only after a moment.
+ */
 const PATIENCE_MS = 1000;
 
 /**

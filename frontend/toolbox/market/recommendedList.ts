@@ -56,7 +56,7 @@ export async function fetchRecommendedSkills(): Promise<RecommendedSkillCategory
 export function withTavoAgentCustomerDevelopment(
   categories: RecommendedSkillCategory[],
 ): RecommendedSkillCategory[] {
-  // The domestic edition's agent has none of these tools.
+  // In the domestic edition, the agent has no tools for finding customers, so it gets none of these cards.
   if (productEdition.isDomestic) return categories;
   const listed = categories.find(({ name }) => name === CUSTOMER_DEVELOPMENT);
   const own = ownCards.map(([id, name, emoji, downloads, ...tags]) => ({

@@ -6,7 +6,9 @@ import {
 } from "./spokenText.ts";
 import { type SpeakingVoice, TtsSpeaker } from "./TtsSpeaker.ts";
 
-/** While an answer is being written, its last sentence is spoken from this length on, even without its end. */
+/**
+ * While an answer is being written, its last sentence is spoken once it has this many characters, even without its end.
+ */
 const MIN_OPEN_SENTENCE = 20;
 
 export interface SpokenAnswer {

@@ -5,7 +5,7 @@ export type ExtraContent =
   { kind: "run"; conversationId: string; runKey: string } | { kind: "picture"; address: string };
 
 interface ExtraTabState {
-  /** What the user has opened last. */
+  /** The run or picture that the user has opened last; null once it is closed. */
   content: ExtraContent | null;
   isActive: boolean;
 }

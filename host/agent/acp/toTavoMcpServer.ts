@@ -2,8 +2,8 @@ import type { McpServer } from "@agentclientprotocol/sdk";
 import type { McpServerConfig } from "../../../shared/mcp.ts";
 
 /**
- * Converts an MCP server's settings from the form of the protocol. Returns undefined for a type of server that the
- * agent can't use.
+ * Converts the settings of an MCP server that an editor sends by the Agent Client Protocol. Returns undefined for a
+ * type of server that the agent can't use.
  */
 export function toTavoMcpServer(entry: McpServer): McpServerConfig | undefined {
   const { name } = entry;

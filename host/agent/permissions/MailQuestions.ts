@@ -166,7 +166,7 @@ const isOfTask = ({ reach }: LookedAtCall) => reach.sends?.some((mail) => mail.i
 
 export const refused = (reason: string): string => `操作被拒绝：${reason}`;
 
-/** The later tool calls of the same answer, which have not run yet. */
+/** The tool calls that follow this one in the same answer of the model. They have not run yet. */
 function callsBehind({ toolCallId }: JudgedCall, answer: Message | undefined): ToolCallPart[] {
   const calls = answer?.role === "assistant" ? answer.content.filter((part) => part.type === "toolCall") : [];
   const place = calls.findIndex(({ id }) => id === toolCallId);

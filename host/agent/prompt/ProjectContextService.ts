@@ -25,7 +25,7 @@ export class ProjectContextService {
     this.#homeStateDirectory = homeStateDirectory;
   }
 
-  /** Returns an empty text if there are no such files. */
+  /** The user's rules for work in this folder, as a section of the prompt. Empty if he has written none. */
   async build(workspacePath: string | undefined, rights: RunRights): Promise<string> {
     const files = workspacePath ? await this.load(workspacePath, rights) : [];
     if (files.length === 0) return "";
@@ -96,7 +96,7 @@ function isFile(path: string): boolean {
 
 /** Checks and shortens the text of a rules file, so that it may go into a prompt. */
 export async function screenContextFile(text: string, path: string): Promise<string> {
-  // In a folder from somebody else, a file of this name may be a link to the user's keys.
+  // In a folder from somebody else, a rules file may be a link to the user's keys.
   if (await createSecretPathTest(dirname(path))(path)) {
     log("project-context", `${path} leads to a protected file and is left out`);
     return "";

@@ -84,7 +84,7 @@ export class ModelRuntimeBridge {
     };
   }
 
-  /** Another model of the run's provider, for use with the run's stream. Undefined if the catalogue lacks it. */
+  /** Another model of the run's provider, for a subagent that wants it. Undefined if the catalogue lacks it. */
   ofSameProvider({ provider }: Model, modelId: string): Model | undefined {
     const model = this.#options.models.builtin.model(provider, modelId);
     return model && { ...model, maxTokens: outputBudget(undefined, model.maxTokens, model.contextWindow) };

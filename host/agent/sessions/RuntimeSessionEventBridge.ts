@@ -93,7 +93,7 @@ export class RuntimeSessionEventBridge {
 
   /**
    * Restores the todo list and the background runs of earlier turns. `before` also has the messages that the user has
-   * removed since.
+   * removed since the last run: what they have started in the background may still be running.
    */
   async reconcileFromMessages(messages: readonly Message[], before = messages): Promise<void> {
     this.#subagents.reconcileAsyncRunIds(before);
@@ -106,7 +106,7 @@ export class RuntimeSessionEventBridge {
       this.#mirrorTodos([]);
     }
     if (items) this.#mirrorTodos(items);
-    // Wait until the list is stored, because the prompt of this turn will contain it.
+    // Wait until the restored todo list is stored, because the prompt of this turn will contain it.
     if (!isCurrent) await this.settle();
   }
 

@@ -77,7 +77,8 @@ export class LiveTabLimit {
   }
 
   #unusedTabs(): ManagedTab[] {
-    // `isLeaving`, not `isLoading`: a page whose pictures or scripts can't be reached goes on loading for minutes.
+    // A tab counts as in use while its page is changing to another document (`isLeaving`). `isLoading` stays true for
+    // minutes if the page's pictures or scripts can't be reached.
     const isInUse = (tab: ManagedTab) =>
       livePage(tab)?.isLeaving || this.isHeld(tab) || this.#screen.shows(tab);
     return this.#liveTabs().filter((tab) => !isInUse(tab));

@@ -120,7 +120,10 @@ export class ConversationIndexService {
     return new Map();
   }
 
-  /** Leaves out conversations deleted after the backup was made: they have messages in the list, but no folder. */
+  /**
+   * Leaves out conversations that were deleted after the backup was made: by the backup they have messages, but their
+   * folder is gone.
+   */
   #withoutDeleted(entries: Entries): Entries {
     const isThere = (id: string) => existsSync(this.#folders.of(id));
     return new Map([...entries].filter(([id, { messageCount }]) => !messageCount || isThere(id)));

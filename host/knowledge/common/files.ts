@@ -87,7 +87,8 @@ export function isSameFile(left: string, right: string): boolean {
   );
   if (!first || !second) return false;
   if (first.ino !== 0n && first.ino === second.ino && first.dev === second.dev) return true;
-  // Compares the paths if the file numbers don't help. On Windows, `relative` ignores letter case.
+  // Where the file system gives files no numbers, only their paths can be compared. On Windows, `relative` ignores
+  // letter case.
   return relative(left, right) === "";
 }
 

@@ -33,7 +33,10 @@ const WIDEST_SPACE = 0.34;
  * than `WIDEST_SPACE`, because justified lines draw their characters apart.
  */
 const WIDEST_WORD_GAP = 0.6;
-/** Lines in a narrower column are a list or an address, and are not joined into a running text. */
+/**
+ * Lines in a column that is narrower than this many times the font size are a list or an address, and are not joined
+ * into a running text.
+ */
 const NARROWEST_TEXT = 20;
 /**
  * Like `NARROWEST_TEXT`, but for Chinese, and also a multiple of the font size. Chinese lines may end within a word, so

@@ -127,7 +127,8 @@ function tablesOf(lines: readonly Line[], allRows: ReadonlySet<Line>): Line[][] 
     if (!above || tables.get(above) === tables.get(row)) continue;
     const first = lines.indexOf(above) + 1;
     const between = lines.slice(first, lines.indexOf(row));
-    // A line with a single text counts if it is a mere figure: a total may have no word beside it.
+    // Whether a line has figures as in a table's row. A single text must be a mere figure, such as a total that has no
+    // word beside it.
     const isOfFigures = ({ cells, text }: Line) =>
       /\d/.test(text) && (cells.length > 1 || !/\p{L}/u.test(text));
     starts.push(first + 1 + between.findLastIndex(isOfFigures));

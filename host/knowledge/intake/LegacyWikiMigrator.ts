@@ -287,7 +287,8 @@ export class LegacyWikiMigrator {
     const { layout, queue } = this.#vault;
     const captures = await Promise.all(CAPTURE_STATES.map((state) => queue.list(state)));
     const queuedBodies = new Set(captures.flat().map(({ body }) => body));
-    // For an imported document, the pending list names its source page, which the conversion has just moved.
+    // The older versions' list of material to be worked in names an imported document by its source page, which the
+    // conversion has just moved.
     const movedPages = new Map(
       (await this.#vault.pages()).map((page) => [page.frontmatter.legacy_path, page.path]),
     );

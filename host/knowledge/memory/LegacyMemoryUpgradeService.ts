@@ -15,8 +15,8 @@ import {
 
 const REPORT_FILE = "legacy-upgrade-report.json";
 /**
- * After this delay the report is written if only its time is new. By then the run has sent its first model request,
- * which the write would have held up.
+ * If nothing but the time has changed in the report on the old memory files, it is written only after this delay. By
+ * then the run has sent its first model request, which the write would have held up.
  */
 const NEW_TIME_DELAY_MS = 2000;
 

@@ -7,8 +7,8 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import { createUnlessThere, statOf } from "../common/files.ts";
 
-// Code that needs several of these locks must take them in this order. Otherwise two writers could wait for each other
-// for ever.
+// Code that needs several of these locks must take them in the order in which they stand here. Otherwise two writers
+// could wait for each other for ever.
 export const MIGRATION_LOCK = "__migration__";
 export const VAULT_LOCK = "__vault__";
 export const MANIFEST_LOCK = "__manifest__";

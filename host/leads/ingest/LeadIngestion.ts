@@ -120,7 +120,8 @@ export class LeadIngestion {
       );
       for (const run of runs)
         this.#fail(run.id, run.task_id, "Interrupted before the result was stored", time);
-      // An earlier release could also stop after it had created the search batch, but not yet its run.
+      // Search batches can be left "running" without any run, because an earlier release could stop right after it had
+      // created a batch.
       const tasks = this.#db.column<number>("SELECT id FROM lead_search_tasks WHERE status = 'running'");
       for (const taskId of tasks) this.#tasks.refreshSearchTaskCounters(taskId, time);
     });

@@ -4,7 +4,7 @@ import type { CustomsLocation } from "../rules/CustomsLocationResolver.ts";
 /** The tool call and the conversation that a result comes from. */
 export interface LeadIngestContext {
   toolName: string;
-  /** The tool's input. */
+  /** The input with which the tool was called. */
   query: Record<string, unknown>;
   rawArtifactPath?: string;
   /** Results with the same key form one search batch. A result without a key gets a batch of its own. */

@@ -47,7 +47,10 @@ export class OutreachCampaigns {
     this.#now = now;
   }
 
-  /** `conversationId` binds the jobs to it from the start, so that the send policy checks even the first mail there. */
+  /**
+   * With a `conversationId`, the jobs belong to that conversation from the start, so that the send policy checks even
+   * its first mail.
+   */
   create(selectionId: string, sendMode: OutreachSendMode, conversationId?: string): OutreachCampaign {
     const db = this.#db;
     const selection = db.get<{ id: number; title: string | null }>(

@@ -99,8 +99,8 @@ export function createLeadOutreachTools(
         const leads = await getLeads();
         const draft = leads.read.database.getCompanyOverview(companyId)?.outreachDraft;
         if (draft?.jobId !== jobId) throw new Error("Outreach draft not found");
-        // The host marks a draft as soon as its mail has left, so this tool marks nothing itself. If the model were
-        // wrong, the user could no longer send the draft.
+        // The host marks a draft as sent as soon as its mail has left, so this tool only looks at the mark. If it
+        // believed the model, and the mail had not left, the user could no longer send the draft.
         if (draft.status === "unconfirmed")
           throw new Error("服务器没有确认这封开发信，不能标记为已发送；由用户核实后在企业详情里决定");
         if (draft.status !== "sent") throw new Error("这封开发信没有发出，仍是草稿，不能标记为已发送");

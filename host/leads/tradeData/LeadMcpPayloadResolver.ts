@@ -18,9 +18,9 @@ export interface ToolResult {
 
 export interface ResolvedLeadPayload {
   payload?: unknown;
-  /** The file in which the tool has saved its data. */
+  /** The file in which the called tool has saved its data. */
   rawArtifactPath?: string;
-  /** Whether the tool's file is deleted once its data are in the database. */
+  /** Whether the file at `rawArtifactPath` is deleted once its data are in the database. */
   ephemeralArtifact?: boolean;
   /** Why the tool call failed; undefined if it succeeded. */
   error?: string;

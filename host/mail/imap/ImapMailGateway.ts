@@ -73,7 +73,10 @@ export function isUid(value: number): boolean {
 /** Everything that uses IMAP. Reading a mail here never marks it as read on the server. */
 export class ImapMailGateway {
   readonly #pool = new ImapConnectionPool();
-  /** By message, the snippets for which `LATE_SNIPPET_BYTES` had to be read. Empty if the message has no words. */
+  /**
+   * For mails that begin without words, for example with an advertisement's styles: the first words found further on.
+   * Empty if there are none.
+   */
   readonly #lateSnippets = new Map<string, string>();
   /** For each folder, when its messages were received, by UID. */
   readonly #receivedAt = new Map<string, Map<number, number>>();

@@ -63,7 +63,8 @@ export class Outbox {
   async check(input: Untrusted<MailSendInput>, allowedFolders: string[], agent: MailingAgent): Promise<void> {
     const mail = normalizeSendInput(input);
     await this.#the.sender.prepare(mail, allowedFolders);
-    // Checked now, so that the user is not asked in vain. If he isn't asked at all, the check in `send` is enough.
+    // If the user has edited the draft of this mail himself, the first mail that differs from it is refused. Better now
+    // than after he was asked whether to send it. If he isn't asked at all, the check in `send` is enough.
     if (!agent.isAutomatic) await this.#admit(mail, agent);
   }
 

@@ -9,7 +9,7 @@ import { picturePath } from "./picturePath.ts";
 
 export const DEFAULT_MAX_REFERENCE_IMAGES = 4;
 
-/** The types that a file may have, by its extension. Cameras use .heic and .heif for both types. */
+/** The image types that a file may have, by its extension. Cameras give HEIC and HEIF pictures either extension. */
 const TYPES_CLAIMED = new Map<string, string[]>([
   ["png", ["image/png"]],
   ["jpg", ["image/jpeg"]],

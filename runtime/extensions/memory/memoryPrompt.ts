@@ -72,7 +72,10 @@ function within(limit: number, entries: MemoryEntry[]): MemoryEntry[] {
   return entries.filter((entry) => fitting.has(entry));
 }
 
-/** Stops once enough lessons have passed the screening, since the turn is waiting. */
+/**
+ * The newest lessons that `shown` lets a model read. Stops as soon as there are enough: checking each text takes time,
+ * and the turn is waiting.
+ */
 function newestLessons(memory: Memory, lessons: MemoryEntry[]): MemoryEntry[] {
   const shown: MemoryEntry[] = [];
   for (const lesson of newestFirst(lessons)) {

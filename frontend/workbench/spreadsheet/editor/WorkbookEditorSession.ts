@@ -316,8 +316,9 @@ export class WorkbookEditorSession {
   }
 
   /**
-   * Refuses to rename a sheet. A double press on its tab makes a text field of the tab before any command runs, so
-   * refusing the command would leave the new name there.
+   * Keeps the user from renaming a sheet, because a save would not write the new name. It is not enough to refuse the
+   * editor's command: a double press on the sheet's tab makes a text field of it before any command runs, and the new
+   * name would stay there.
    */
   #refuseRenaming(): void {
     let last: { tab: Element; time: number } | undefined;

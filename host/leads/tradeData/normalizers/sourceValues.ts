@@ -5,7 +5,10 @@ import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records
 
 export type Fields = Record<string, unknown>;
 
-/** Converts a service's answer into the records to be stored. `query` is the tool's input. */
+/**
+ * Converts a trade-data service's answer into the records to be stored. `query` is the input of the tool that has asked
+ * the service.
+ */
 export type Normalizer = (payload: unknown, query: Fields) => LeadIngestBatch;
 
 export function batchOf(lists: Partial<LeadIngestBatch>): LeadIngestBatch {
@@ -22,7 +25,7 @@ export function numberOf(value: unknown): number | undefined {
   return numberIn(typeof value === "string" ? value.replaceAll(",", "") : value);
 }
 
-/** A list with this one channel, or an empty list if there is no value. */
+/** A list with this one way of contact, such as an email address, or an empty list if there is no value. */
 export function channel(
   namespace: string,
   kind: string,

@@ -37,7 +37,7 @@ try {
   }
   if ($office.${documents}.Count -eq 0) { $office.Quit() } else { $office.DisplayAlerts = $alerts }
 }`;
-// The third value is the fourth argument of `Open`. In Word, `$false` keeps the document out of the user's list of
+// `$false` and 5 become the fourth argument of `Open`. In Word, `$false` keeps the document out of the user's list of
 // recent files. In Excel, it is the separator in text files, and 5 means that there is none.
 const WORD = powerShell("'Word.Application', 'KWPS.Application'", "Documents", "$false", "$env:TARGET, 17");
 const EXCEL = powerShell("'Excel.Application', 'KET.Application'", "Workbooks", "5", "0, $env:TARGET");

@@ -40,8 +40,8 @@ export class UserDataPathPolicy {
   }
 
   /**
-   * Makes both folders, and closes them to other accounts of the computer, even if an earlier version has left them
-   * open.
+   * Creates the data folder and `~/.tavo`, and closes them to other accounts of the computer, even if an earlier
+   * version has left them open.
    */
   makeFolders(): void {
     for (const folder of [this.resolve(), this.homeStateDirectory()]) {

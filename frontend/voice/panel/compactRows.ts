@@ -12,7 +12,10 @@ export type CompactRow =
 /** The row of each message, so that while an answer streams only its own row is worked out again. */
 const knownRows = new WeakMap<ChatMessage, CompactRow>();
 
-/** The rows that the panel shows. Empty ones are left out, except for a last answer, which tells what the run does. */
+/**
+ * The rows that the panel shows. Empty ones are left out, except for the last answer: the state of the run and its tool
+ * calls stand below it.
+ */
 export function compactRows(messages: readonly ChatMessage[]): CompactRow[] {
   return compactTranscript(messages)
     .map(rowOf)

@@ -1,8 +1,8 @@
 const WINDOW_MS = 3000;
 
 /**
- * The last text sent to each conversation, and the last one from the home screen. They are not kept in the panel,
- * because a double click may close it and open it again.
+ * The last text sent to each conversation, and the last one from the home screen, so that a double click sends it only
+ * once. They are not kept in the panel, because a double click may close it and open it again.
  */
 const lastDispatch = new Map<string, { text: string; time: number }>();
 

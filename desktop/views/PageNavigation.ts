@@ -241,7 +241,11 @@ export class PageNavigation {
     }
     this.lastArrival = performance.now();
     this.#documentUrl = unreachableUrl ?? url + urlFragment;
-    this.#wantedUrl = undefined;
+    // On a slow computer, the empty document of a new page can arrive when the page has already been told to load an
+    // address. That address stays the wanted one: it has yet to arrive.
+    const load = this.#load;
+    const isTooEarly = url === BLANK && load !== undefined && load.url !== BLANK && !hasArrived(load);
+    if (!isTooEarly) this.#wantedUrl = undefined;
     this.firstAddress = undefined;
     this.title = "";
     this.hasEntries = false;

@@ -1,3 +1,4 @@
+import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { createServer, type Server } from "node:net";
 
@@ -16,9 +17,15 @@ export async function freePort(): Promise<number> {
 export async function listenOnFreePort(server: Server): Promise<number> {
   for (;;) {
     const port = 22_000 + Math.floor(Math.random() * 10_000);
+    // Until this test file ends, the same port for UDP marks this one as taken. Otherwise the server of another test could
+    // get it while this one is stopped.
+    const mark = createSocket("udp4").unref();
     try {
+      await once(mark.bind(port, "127.0.0.1"), "listening");
       await once(server.listen(port, "127.0.0.1"), "listening");
       return port;
-    } catch {}
+    } catch {
+      mark.close();
+    }
   }
 }

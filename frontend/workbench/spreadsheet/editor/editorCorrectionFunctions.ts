@@ -17,6 +17,7 @@ import type {
 } from "@univerjs/core";
 import type { ISheetDiscreteRangeLocation } from "@univerjs/preset-sheets-core";
 import { format as formatValue, isDateFormat, type ParseData, parseDate } from "numfmt";
+import { raised } from "../../../../shared/raised.ts";
 import type { RegionalWriting } from "./regionalWriting.ts";
 
 /**
@@ -154,9 +155,8 @@ export function readPlainText(
  * otherwise be read as further digits of it.
  */
 export function raiseDigits(pasted: Element): void {
-  const raised = 'sup, [style*="align:super"], [style*="align: super"]';
-  for (const small of pasted.querySelectorAll(raised))
-    small.textContent = small.textContent.replace(/\d/g, (digit) => "⁰¹²³⁴⁵⁶⁷⁸⁹".charAt(Number(digit)));
+  for (const small of pasted.querySelectorAll('sup, [style*="align:super"], [style*="align: super"]'))
+    small.textContent = raised(small.textContent);
 }
 
 /** The text of a pasted node. Line breaks at which a program has only wrapped its HTML become blanks. */

@@ -44,3 +44,11 @@ test("an address keeps its lines in the new form of an old workbook", async () =
   const { style } = openBook(folder.at("new.xlsx")).GetCellStyle("Sheet1", "A1");
   expect(openBook(folder.at("new.xlsx")).GetStyle(style).style.Alignment?.WrapText).toBe(true);
 });
+
+test("each new sheet fits the width of a printed page, and the user's own sheets keep their layout", () => {
+  const book = newBook();
+  book.SetPageLayout("Sheet1", { FitToWidth: 2 });
+  for (const sheet of ["December", "Sheet1"]) book.NewSheet(sheet);
+  const widths = ["December", "Sheet1"].map((sheet) => book.GetPageLayout(sheet).opts.FitToWidth);
+  expect(widths).toEqual([1, 2]);
+});

@@ -1,9 +1,9 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { Folder } from "../../../../e2e/knowledge/knowledgeFiles.ts";
 import { changesOf, ORDINARY_TABLE, ORDINARY_TEXTS } from "../../../../e2e/support/ordinaryTexts.ts";
 import { cellsOf, readWorkbook } from "../../../../shared/workbook/readWorkbook.ts";
-import { newBook, openBook } from "./workbook.ts";
+import { excelize, newBook, openBook } from "./workbook.ts";
 
 test("ordinary texts and rows stand in a new workbook as a script writes them, with their lines below each other", async () => {
   const file = Folder.temporary().at("new.xlsx");
@@ -51,4 +51,10 @@ test("each new sheet fits the width of a printed page, and the user's own sheets
   for (const sheet of ["December", "Sheet1"]) book.NewSheet(sheet);
   const widths = ["December", "Sheet1"].map((sheet) => book.GetPageLayout(sheet).opts.FitToWidth);
   expect(widths).toEqual([1, 2]);
+});
+
+test("a workbook with a password opens with it", () => {
+  const file = Folder.temporary().at("costs.xlsx");
+  writeFileSync(file, excelize.NewFile().WriteToBuffer({ Password: "Li 密" }).buffer as Uint8Array);
+  expect(openBook(file, "Li 密").GetSheetList().list).toEqual(["Sheet1"]);
 });

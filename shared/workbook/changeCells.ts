@@ -47,12 +47,13 @@ export interface ChangedWorkbook {
 
 /**
  * Changes these cells of a workbook, and the results that depend on them. All else stays as it is, byte for byte,
- * except that cells with one of `textsOfLines` are set to wrap: Excel would otherwise show their lines as one.
+ * except for cells with one of `newTexts`, which a script has written. Those with several lines are set to wrap: Excel
+ * would otherwise show their lines as one. Days become true days where the cells are formatted for them.
  */
 export async function changeCells(
   bytes: Uint8Array,
   changes: CellChanges,
-  textsOfLines: ReadonlySet<CellValue> = new Set(),
+  newTexts: ReadonlySet<string> = new Set(),
 ): Promise<ChangedWorkbook> {
   const workbook = await readWorkbook(bytes);
   const cells = placedCells(workbook);
@@ -81,9 +82,14 @@ export async function changeCells(
   const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
   for (const { sheet, row, column, value, formula, numberFormat } of changed)
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
-  for (const ofSheet of textsOfLines.size > 0 ? cells.values() : [])
-    for (const { sheet, row, column, value, formula } of ofSheet.values())
-      if (formula === undefined && textsOfLines.has(value)) edits.get(sheet)?.push({ row, column, value });
+  for (const ofSheet of newTexts.size > 0 ? cells.values() : [])
+    for (const cell of ofSheet.values()) {
+      const { sheet, row, column, value, formula, format } = cell;
+      if (formula !== undefined || typeof value !== "string" || !newTexts.has(value)) continue;
+      const pattern = workbook.formats[format]?.numberFormat ?? "General";
+      if (isDatePattern(pattern)) cell.value = writtenValue(value, value, pattern, workbook.date1904);
+      edits.get(sheet)?.push({ row, column, value: cell.value });
+    }
   const withoutResult: string[] = [];
   for (const [cell, result] of newResults(workbook, cells, changed)) {
     const value = isError(result) ? undefined : result;
@@ -167,18 +173,28 @@ function placeFinder(
 }
 
 /**
+ * The number of a day, such as "2026-12-31", or of a time on it, such as "2026-12-31 14:30". Undefined for other texts.
+ * "0000-00-00" and "2026-02-31" only look like a day.
+ */
+export function dayOf(text: string): number | undefined {
+  const [, day] = /^(\d{4}-\d\d-\d\d)([T ]\d\d:[\d:.]+)?$/.exec(text) ?? [];
+  const number = dayNumber(text.replace(" ", "T"));
+  return day && number > 0 && new Date(day).toJSON().startsWith(day) ? number : undefined;
+}
+
+/**
  * Turns a text into the day or number that the cell should hold. JSON has no days, and scripts often give a price as
  * people read it, such as "$12.40".
  */
 function writtenValue(content: NewContent, before: CellValue, pattern: string, date1904: boolean): CellValue {
   if (content === null || content === "") return undefined;
-  const isDay = isDatePattern(pattern);
+  const isForDays = isDatePattern(pattern);
   // A cell that holds a text gets a text again, such as the number of an article.
-  if (typeof content !== "string" || !(typeof before === "number" || isDay || isNumberPattern(pattern)))
+  if (typeof content !== "string" || !(typeof before === "number" || isForDays || isNumberPattern(pattern)))
     return content;
-  if (isDay) {
-    if (/^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content))
-      return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
+  if (isForDays) {
+    const day = dayOf(content);
+    if (day !== undefined) return day - (date1904 ? DAYS_TO_1904 : 0);
     // Refused, since "03/04/2027" is another day in America. As a text, it would be missing from all sums by day.
     if (/^(20\d\d|[0-3]?\d)[-./年][0-3]?\d[-./月](20\d\d|[0-3]?\d)日?$/.test(content))
       throw new Error(`Days stand where "${content}" is to go. Write it as 2027-12-31`);

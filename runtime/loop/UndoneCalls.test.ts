@@ -47,9 +47,9 @@ test.each<[string, [string, Reach, boolean][], string[]]>([
   [
     "a file that another tool then writes, and one beside it",
     [
-      ["edit", { writes: ["offers/june.csv"] }, FAILS],
+      ["edit", { writes: ["offers/june - eu.csv"] }, FAILS],
       ["edit", { writes: ["offers/july.csv"] }, FAILS],
-      ["write", { writes: ["/work/offers/june.csv"] }, WORKS],
+      ["write", { writes: ["/work/offers/june – eu.csv"] }, WORKS],
       ["write", { writes: ["june.csv"] }, WORKS],
     ],
     ["edit: /work/offers/july.csv"],

@@ -1,3 +1,4 @@
+import { plainName } from "../../shared/fileNames.ts";
 import { absolutePath } from "../tools/paths.ts";
 import type { SessionEvent, ToolCallEnd } from "./SessionEvent.ts";
 
@@ -52,7 +53,8 @@ export class UndoneCalls {
     const { writes = [], sends = [], posts, keeps } = reach;
     const recipients = sends.flatMap((mail) => mail.recipients).join("\n");
     const named = [
-      ...writes.map((path) => absolutePath(this.#folder, path)),
+      // The call may have failed because it wrote "-" for the dash in a file's name.
+      ...writes.map((path) => plainName(absolutePath(this.#folder, path))),
       ...(recipients.toLowerCase().match(/[^\s<>,;]+@[^\s<>,;]+/g) ?? []),
       ...[keeps ?? []].flat().filter(Boolean),
     ];

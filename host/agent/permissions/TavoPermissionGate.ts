@@ -2,7 +2,7 @@ import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/
 import { findUnsaved, refuseUnsaved } from "../../../runtime/files/refuseUnsaved.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
-import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { presentPath } from "../../../runtime/tools/paths.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
@@ -107,10 +107,11 @@ class TavoPermissionGate {
     return undefined;
   }
 
-  #oldAttachment({ reads = [], sends }: Reach): Promise<string | undefined> | undefined {
+  async #oldAttachment({ reads = [], sends }: Reach): Promise<string | undefined> {
+    if (!sends) return undefined;
     const { workspacePath, request } = this.#options;
-    const files = reads.map((path) => absolutePath(workspacePath, path));
-    return sends && refuseUnsaved(files, "the mail would take the old content along", request.unsavedFiles);
+    const files = await Promise.all(reads.map((path) => presentPath(workspacePath, path)));
+    return refuseUnsaved(files, "the mail would take the old content along", request.unsavedFiles);
   }
 
   #ask({ toolName, input }: JudgedCall, question: Question): Promise<boolean | undefined> {

@@ -10,7 +10,7 @@ import { absolutePath } from "./paths.ts";
  * Files that a command may replace or delete are copied before it runs. Larger ones are not, because that would hold up
  * the command.
  */
-const LARGEST = 25 * 2 ** 20;
+export const LARGEST_MB = 25;
 
 /** In a pattern, a loop or "June/.", a command means files that it does not name. */
 const MEANS_OTHERS = /[*?[$]|\/\.(?=["'\s])/;
@@ -18,7 +18,7 @@ const MEANS_OTHERS = /[*?[$]|\/\.(?=["'\s])/;
  * How many names of files that a command means, but does not name, are looked for at most. Copies of more files would
  * hold up the command.
  */
-const MOST_MEANT = 100;
+export const MOST_MEANT = 100;
 
 /**
  * How deep scripts inside scripts are searched for file names. A shell may start another one, which starts a program
@@ -119,7 +119,7 @@ async function hashFiles(places: Place[]): Promise<Map<string, string>> {
   const files = new Map<string, string>();
   for (const { path, found } of places) {
     // Special files of the system have the size 0, and reading some of them never ends.
-    if (!found.isFile() || found.size === 0 || found.size > LARGEST) continue;
+    if (!found.isFile() || found.size === 0 || found.size > LARGEST_MB * 2 ** 20) continue;
     const bytes = await readFile(path).catch(() => undefined);
     if (bytes) files.set(path, hash("sha256", bytes));
   }

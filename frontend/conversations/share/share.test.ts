@@ -55,6 +55,16 @@ test.each<[string, string?, number?]>([
   ["https://a.com/?access_token=a%20b&page=2", `https://a.com/?access_token=${SECRET}&page=2`],
   ["https://li:p@ss@a.com/x", `https://li:${SECRET}@a.com/x`],
   ["login --password hunter2 --token $TOKEN", `login --password ${SECRET} --token $TOKEN`],
+  ["邮箱密码是Lamp2027，授权码：abcdefghijklmnop", `邮箱密码是${SECRET}，授权码：${SECRET}`, 2],
+  [
+    "| **Password** | `Lamp2027` | my API key is ab12cd",
+    `| **Password** | \`${SECRET}\` | my API key is ${SECRET}`,
+    2,
+  ],
+  [
+    "密码锁：500个，忘记密码; password locks TSA007, Passwort wiederherstellen: /password-lock-tsa007",
+    undefined,
+  ],
   ["password: string; token: the next word; docker run -u 1000:1000; 1 token = 4 letters", undefined],
 ])("%j is redacted as %j", (text, redacted, count = 1) => {
   const redactor = new Redactor();

@@ -64,7 +64,9 @@ function resolveScene({ query, scene, region, legacyScope, freshness }: WebSearc
   if (COMPANY_QUERY.test(query)) return "company";
   if (TECHNICAL_QUERY.test(query)) return "technical";
   if (region === "jp" || region === "kr" || region === "ru") return "regional";
-  return CHINA_QUERY.test(query) ? "china" : "global";
+  // With "us" or "global", a query in Chinese is about markets abroad, though it may not name them.
+  const isAbroad = region === "us" || region === "global";
+  return !isAbroad && CHINA_QUERY.test(query) ? "china" : "global";
 }
 
 function resolveRegion({ query, region }: WebSearchRequest, scene: SearchScene): SearchRegion {

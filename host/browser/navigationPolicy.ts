@@ -4,6 +4,8 @@ import { panelNotice } from "../../shared/browserTabTexts.ts";
 const EMBEDDED_PROTOCOLS = ["http:", "https:"];
 const SEARCH_ADDRESS = "https://www.baidu.com/s?wd=";
 
+/** "2.4GHz", "12.50" and "16:9". Of all names of hosts, only those of four numbers have a number at their end. */
+const NUMBER = /^(?!\d+(\.\d+){3}([:/?#]|$))(\d+|[^:/?#]*\.\d[^.:/?#]*)([:/?#]|$)/;
 const SEARCH_OPERATOR = /^(site|inurl|intitle|intext|filetype):(?!\/)/i;
 
 /** Whether the address may be handed to the user's own browser, or to the standalone window. */
@@ -25,6 +27,8 @@ export function normalizeBrowserUrl(typed: string): string {
   const text = typed.trim();
   if (text === "" || isBlankUrl(text)) return DEFAULT_NEW_TAB_URL;
   if (isAllowedBrowserUrl(text)) return text;
+  const search = SEARCH_ADDRESS + encodeURIComponent(text.toWellFormed());
+  if (NUMBER.test(text)) return search;
   const address = `${isInHouse(text) ? "http" : "https"}://${text}`;
   // Checked before schemes, because "localhost:3000" looks like the scheme "localhost:".
   if (/^(localhost|([\w.-]+|\[[\da-f:]+\]):\d+)([/?#]|$)/i.test(text) && URL.canParse(address))
@@ -32,7 +36,7 @@ export function normalizeBrowserUrl(typed: string): string {
   const scheme = /^([a-z][a-z\d+.-]*):\S/i.exec(text)?.[1];
   if (scheme && !SEARCH_OPERATOR.test(text)) throw new Error(panelNotice("protocol", scheme));
   const isAddress = !scheme && !text.includes(" ") && text.includes(".") && URL.canParse(address);
-  return isAddress ? address : SEARCH_ADDRESS + encodeURIComponent(text.toWellFormed());
+  return isAddress ? address : search;
 }
 
 /** Whether the address was typed without "https://" or "http://". */

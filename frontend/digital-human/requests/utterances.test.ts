@@ -4,7 +4,16 @@ import { isInterruptUtterance, stripWakeWord, withoutCloseWords } from "./uttera
 
 test("every word that the screen offers stops the figure, and no longer sentence does", () => {
   const offered = Object.values(marlunTexts).flatMap(({ chat }) => chat.interruptHints);
-  const heard = [...offered, "停停停", "好了，停一下吧", "Stop, please.", "停一下停一下"];
+  const heard = [
+    ...offered,
+    "停停停",
+    "好了，停一下吧",
+    "Stop, please.",
+    "停一下停一下",
+    "等等",
+    "好了，别说了",
+    "Okay, stop.",
+  ];
   expect(heard.filter((text) => !isInterruptUtterance(text))).toEqual([]);
   const requests = [
     "等一下帮我写一封开发信",

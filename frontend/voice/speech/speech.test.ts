@@ -155,6 +155,7 @@ test.each([
   ["嗯，啊……", false],
   ["嗯，好", true],
   ["OK", true],
+  ["Да", true],
   ["3", true],
   ["？！", false],
 ])("whether something was said with %j: %s", (text, said) => {

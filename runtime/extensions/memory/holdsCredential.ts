@@ -3,8 +3,8 @@ const SECRET_NAME =
 
 const CREDENTIALS = [
   /-----BEGIN [A-Z ]*PRIVATE KEY-----/,
-  // Keys that can be recognised by their first characters.
-  /\b(?:sk|rk)[-_][\w-]{16,}|\b(?:gh[pousr]|github_pat)_\w{20,}|\bxox[abprs]-[\w-]{10,}/,
+  // Keys that can be recognised by their first characters. Words are none, as in "sk-ii-facial-essence".
+  /\b(?:sk|rk)[-_](?!(?:[a-z]+-){2}[a-z]+\b)[\w-]{16,}|\b(?:gh[pousr]|github_pat)_\w{20,}|\bxox[abprs]-[\w-]{10,}/,
   /\bAKIA[A-Z\d]{16}\b|\bLTAI[A-Za-z\d]{12,}|\bAIza[\w-]{30,}|\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/,
   /\bBearer\s+(?=\S*\d)[\w.~+/-]{16,}/i,
   // An address with its password in it.

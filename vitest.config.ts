@@ -11,14 +11,18 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: "small", include: ["**/*.test.{ts,tsx,mjs}"], exclude: [...notOurs, "e2e"] },
+        test: {
+          name: "small",
+          include: ["**/*.test.{ts,tsx,mjs}"],
+          exclude: [...notOurs, "e2e/!(support)/**"],
+        },
       },
       {
         extends: true,
         test: {
           name: "program",
           include: ["e2e/**/*.test.ts"],
-          exclude: notOurs,
+          exclude: [...notOurs, "e2e/support"],
           globalSetup: ["e2e/support/buildPages.ts"],
           runner: "e2e/support/EvidenceRunner.ts",
           // Longer than for the other tests, since some of these go through a whole working day.

@@ -96,10 +96,12 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
 function correctionsIn(messages: readonly Message[], start: number): number {
   const firstAnswer = messages.findIndex(({ role }) => role === "assistant");
   const said = firstAnswer === -1 ? [] : messages.slice(Math.max(start, firstAnswer));
-  return said.filter(
-    (message) =>
-      message.role === "user" && CORRECTIONS.some((form) => form.test(wordsOf(message).trimStart())),
-  ).length;
+  return said.filter((message) => message.role === "user" && isCorrection(wordsOf(message))).length;
+}
+
+/** Whether the user's message begins by telling the assistant that something is wrong. */
+export function isCorrection(text: string): boolean {
+  return CORRECTIONS.some((form) => form.test(text.trimStart()));
 }
 
 /** The newest messages, and always the user's last one, even if many tool calls have followed it. */

@@ -53,7 +53,7 @@ export function readTool(cwd: string, seesImages: boolean, textOf?: TextOf): Too
           : await readPassage(reading);
       if ("text" in passage) return textResult(passage.text + place, passage.seen);
       if (!seesImages) throw new Error(`${path} is a picture, and this model cannot see pictures`);
-      return picture(path, passage.image);
+      return picture(place ? file : path, passage.image);
     },
   });
 }

@@ -117,6 +117,11 @@ test.each([
   }
 });
 
+test("a long page of HTML that an MCP server is to publish is no path", async () => {
+  const page = { server: "pages", tool: "create", arguments: { html: "<p>Lamp</p>".repeat(20_000) } };
+  expect((await judge("mcp", page)).refusal).toBeUndefined();
+});
+
 test("strangers' runs read their own folder alone", async () => {
   const origin = { kind: "channel", speaker: "stranger", name: "Max" } as const;
   const closed = ["~/Documents/costs.csv", "~", "../work2/a.md", "~/.tavo/workspace/wechat/a.md"];

@@ -249,7 +249,6 @@ export class AnswerWriter {
   #continueAfterSteering({ text, userMessageId, failure }: SteeredMessage): void {
     const { loopId = "", sourceExpert } = this.#message;
     const steeredMessageId = showSteeredMessage(this.#conversationId, this.#message, text, userMessageId);
-    if (!steeredMessageId) return;
     const { insertMessageAfter, keepNewTurn, setMessageTermination } = useChatStore.getState();
     keepNewTurn(this.#conversationId);
     if (failure) {

@@ -107,10 +107,11 @@ test("nobody is led back to a conversation that was deleted", () => {
 });
 
 test.each([
-  ["Anna", undefined, "Anna"],
-  ["Anna", "询盘群", "Anna · 询盘群"],
-  ["ou_0123456789abcdef0123", undefined, "你好"],
-  ["U0123ABCD", undefined, "你好"],
-])("the conversation of %s in %s is called %s", (senderName, chatName, title) => {
-  expect(titleOf(hear("你好", { senderName, chatName }).session.conversationId)).toBe(title);
+  ["slack", "Anna", undefined, "Anna"],
+  ["slack", "Anna", "询盘群", "Anna · 询盘群"],
+  ["slack", "U0123ABCD", undefined, "你好"],
+  ["wecom", "WANGXIAOMING", undefined, "WANGXIAOMING"],
+  ["feishu", "ou_0123456789abcdef0123", undefined, "你好"],
+])("on %s, the conversation of %s in %s is called %s", (platform, senderName, chatName, title) => {
+  expect(titleOf(hear("你好", { platform, senderName, chatName }).session.conversationId)).toBe(title);
 });

@@ -198,8 +198,8 @@ function createSession(
  * The writer's name. If the platform gives only an id, it is the title of his conversation, by which the user
  * recognises him.
  */
-export function personOf({ userName, conversationId }: IMSession): string {
-  if (isReadableName(userName)) return userName;
+export function personOf({ userName, platform, conversationId }: IMSession): string {
+  if (isReadableName(userName, platform)) return userName;
   return useChatStore.getState().conversationIndex.get(conversationId)?.title || userName;
 }
 
@@ -207,15 +207,16 @@ export function conversationTitleOf(userName: string, chatName: string | undefin
   return chatName ? `${userName} · ${chatName}` : userName;
 }
 
-function displayNameOf({ senderName, text }: NormalizedIMMessage): string {
-  return isReadableName(senderName) ? senderName : beginningOf(text, LONGEST_NAME).trim() || senderName;
+function displayNameOf({ senderName, platform, text }: NormalizedIMMessage): string {
+  return isReadableName(senderName, platform)
+    ? senderName
+    : beginningOf(text, LONGEST_NAME).trim() || senderName;
 }
 
-/** Whether a sender's name is a real name, and not just his id on the platform. */
-function isReadableName(name: string): boolean {
-  return (
-    name !== "" && !/^(o[un]_[0-9a-f]{16,}|[0-9a-f-]{16,})$/i.test(name) && !/^[UW][A-Z0-9]{8,}$/.test(name)
-  );
+/** Whether a sender's name is a real name, and not just his id on the platform. Slack alone has ids like "U0123ABCD". */
+function isReadableName(name: string, platform: string): boolean {
+  const id = platform === "slack" ? /^[UW][A-Z0-9]{8,}$/ : /^(o[un]_[0-9a-f]{16,}|[0-9a-f-]{16,})$/i;
+  return name !== "" && !id.test(name);
 }
 
 function replyHandlesOf({

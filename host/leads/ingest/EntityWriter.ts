@@ -95,8 +95,11 @@ export class EntityWriter {
     return { ...found, created: false };
   }
 
-  /** Finds a contact by a channel that identifies a person, otherwise by name and position within the company. */
-  findContact(companyId: number, facts: ContactFacts): StoredEntity | undefined {
+  /**
+   * Finds a contact by a channel that identifies a person, otherwise by name and position within the company. If the
+   * answer that is stored at `time` has one mail address for two names, these are colleagues with a common mailbox.
+   */
+  findContact(companyId: number, facts: ContactFacts, time: number): StoredEntity | undefined {
     const nameKey = normalizeText(facts.fullName);
     for (const { namespace, kind, value } of facts.channels) {
       if (!STABLE_KINDS.has(kind)) continue;
@@ -106,11 +109,14 @@ export class EntityWriter {
       const found = this.#db.get<StoredEntity>(
         `SELECT p.id, p.public_id AS publicId FROM entity_channels ch JOIN contacts p ON p.id = ch.contact_id
          WHERE ch.normalized_value = ? AND ch.namespace = ? AND ch.kind = ? AND p.merged_into_id IS NULL
-           AND (? = 0 OR p.normalized_name = ?)`,
+           AND (p.normalized_name = ? OR (? = 0 AND p.last_discovered_at <> ?))
+         ORDER BY p.normalized_name = ? DESC`,
         normalized,
         namespace,
         kind,
+        nameKey,
         Number(isShared),
+        kind === "email" ? time : 0,
         nameKey,
       );
       if (found) return found;
@@ -134,7 +140,7 @@ export class EntityWriter {
    */
   upsertContact(companyId: number, facts: ContactFacts, time: number): UpsertedEntity {
     const columns = contactColumns(facts);
-    const found = this.findContact(companyId, facts);
+    const found = this.findContact(companyId, facts, time);
     if (!found) return this.#insert("contacts", { company_id: companyId, ...columns }, time);
     const takeNewer = Object.keys(columns).map((column) => `${column} = ifnull(?, ${column})`);
     this.#db.run(

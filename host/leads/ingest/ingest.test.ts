@@ -259,6 +259,15 @@ describe("contacts", () => {
   });
 });
 
+test("colleagues for whom one answer has the same address are two people, also when they are found again", () => {
+  const leads = new TestLeads();
+  const colleagues = ["Eva", "Tom"].map((name) =>
+    contact(name, company("Acme"), { channels: [channel("email", "reception@acme.de")] }),
+  );
+  for (const contacts of [colleagues, colleagues]) leads.search({ contacts });
+  expect(leads.rows("SELECT full_name FROM contacts")).toEqual([["Eva"], ["Tom"]]);
+});
+
 describe("runs and batches", () => {
   test("one record without identity among 300 stores none of them, and the run reads failed", () => {
     const leads = new TestLeads();

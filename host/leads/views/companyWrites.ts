@@ -103,7 +103,7 @@ export const contactWriter: ViewWriter = {
     const companyId = write.company().id;
     const entities = new EntityWriter(db);
     const facts = contactFacts(write);
-    const known = entities.findContact(companyId, facts);
+    const known = entities.findContact(companyId, facts, time);
     if (known) throw new Error(`The contact already exists: ${known.publicId}`);
     const { id, publicId } = entities.upsertContact(companyId, facts, time);
     db.update("contacts", id, { public_id: write.text("contact_id") ?? publicId });

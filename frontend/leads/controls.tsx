@@ -1,5 +1,5 @@
 // Small controls that several parts of the customer page use.
-import { type ComponentProps, useEffect, useEffectEvent, useState } from "react";
+import { type ComponentProps, type KeyboardEvent, useEffect, useEffectEvent, useState } from "react";
 import { classNames } from "../shell/classNames.ts";
 import { SearchField } from "../shell/ui/SearchField.tsx";
 
@@ -23,6 +23,13 @@ export function TickBox({ onChange, children, labelClassName, ...properties }: T
       {children}
     </label>
   );
+}
+
+/** Keys open the list of a `<select>`. By themselves, an arrow or a letter would at once choose another option. */
+export function openByKey(event: KeyboardEvent<HTMLSelectElement>): void {
+  if (event.ctrlKey || event.metaKey || !/^(Arrow|Page|Home|End|.$)/u.test(event.key)) return;
+  event.preventDefault();
+  event.currentTarget.showPicker();
 }
 
 /**

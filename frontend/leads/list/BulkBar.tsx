@@ -1,5 +1,4 @@
 import { X } from "lucide-react";
-import type { KeyboardEvent } from "react";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -11,16 +10,10 @@ import {
   openOutreachSetup,
   updateSelectedStatus,
 } from "../companyActions.ts";
+import { openByKey } from "../controls.tsx";
 import { setSelection, useLeadPageStore } from "../leadPageStore.ts";
 import { leadStatusOptions, withCount } from "../vocabulary.ts";
 import { ALL_RESULTS, countOf, NO_SELECTION } from "./selection.ts";
-
-/** Arrow keys open the list. Otherwise the first press would set the next status for all ticked companies at once. */
-function openByArrow(event: KeyboardEvent<HTMLSelectElement>): void {
-  if (!event.key.startsWith("Arrow")) return;
-  event.preventDefault();
-  event.currentTarget.showPicker();
-}
 
 /** The bar with the bulk actions. It floats over the bottom of the table while anything is ticked. */
 export function BulkBar() {
@@ -59,7 +52,7 @@ export function BulkBar() {
           value=""
           options={[{ value: "", label: page.setStatus }, ...leadStatusOptions()]}
           onChange={updateSelectedStatus}
-          onKeyDown={openByArrow}
+          onKeyDown={openByKey}
         />
         <Button variant="outline" onClick={() => createSelectionAndEnrich()}>
           {common.enrich}

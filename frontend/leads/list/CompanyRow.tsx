@@ -7,7 +7,7 @@ import { format, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import { changeCompanyStatus } from "../companyActions.ts";
-import { Line, TickBox } from "../controls.tsx";
+import { Line, openByKey, TickBox } from "../controls.tsx";
 import { openCompany, toggleCompany } from "../leadPageStore.ts";
 import {
   formatCompanyLocation,
@@ -88,6 +88,7 @@ export const CompanyRow = memo(function CompanyRow({ company, checked, selected 
           value={status}
           options={leadStatusOptions()}
           onChange={(chosen) => changeCompanyStatus(id, chosen)}
+          onKeyDown={openByKey}
         />
         {nextFollowupAt && (
           <span title={format(common.nextFollowup, { date })} className="text-note text-warning tabular-nums">

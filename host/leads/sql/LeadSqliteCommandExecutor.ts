@@ -7,7 +7,7 @@ import { isInside } from "../../storage/isInside.ts";
 import { BUSY_TIMEOUT_MS } from "../database/CachedStatementDatabase.ts";
 import type { LeadAccess } from "../LeadAccess.ts";
 import { withTimeLimit } from "../withTimeLimit.ts";
-import { LeadSqliteAccessPolicy } from "./LeadSqliteAccessPolicy.ts";
+import { LeadSqliteAccessPolicy, requireValues } from "./LeadSqliteAccessPolicy.ts";
 import { LeadSqliteCommandParser } from "./LeadSqliteCommandParser.ts";
 import type { CsvExport, StatementOrder } from "./runStatement.child.ts";
 
@@ -49,6 +49,7 @@ export class LeadSqliteCommandExecutor {
       params: { ...params, conversationId },
       asCsv: Boolean(output),
     };
+    requireValues(verdict, order.params);
     const run = <Answer>(limitMs: number) =>
       withTimeLimit("SQL 执行超时", limitMs, signal, (limited) =>
         runAside<Answer>(CHILD, order, { signal: limited, inProcess: true }),

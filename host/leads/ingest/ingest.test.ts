@@ -353,6 +353,7 @@ describe("customs data", () => {
       import_count: 2,
       export_count: 0,
       recorded_amounts: [{ currency: null, amount: 150 }],
+      recorded_amount: 150,
       last_trade_date: "2025-04-01",
     });
   });

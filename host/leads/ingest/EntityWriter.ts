@@ -109,7 +109,7 @@ export class EntityWriter {
       const found = this.#db.get<StoredEntity>(
         `SELECT p.id, p.public_id AS publicId FROM entity_channels ch JOIN contacts p ON p.id = ch.contact_id
          WHERE ch.normalized_value = ? AND ch.namespace = ? AND ch.kind = ? AND p.merged_into_id IS NULL
-           AND (p.normalized_name = ? OR (? = 0 AND p.last_discovered_at <> ?))
+           AND (p.normalized_name = ? OR (? = 0 AND p.last_discovered_at IS NOT ?))
          ORDER BY p.normalized_name = ? DESC`,
         normalized,
         namespace,

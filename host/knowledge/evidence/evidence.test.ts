@@ -76,7 +76,7 @@ test("citations are followed inside the folder, and never out of it", async () =
     "- 来源指向知识库与原始资料之外：../../outside.md",
     "- …另有 1 条，先处理上面这些",
     "## 未被任何页面引用的原始资料",
-    "- forgotten.txt",
+    "- .raw/forgotten.txt",
     "## 汇总",
     "1 个保真嫌疑，4 个证据错误，1 份未被引用的原始资料。",
     "另有 1 条外部链接和 3 条无法机器核对的来源说明（对话综合、作者署名等）。",

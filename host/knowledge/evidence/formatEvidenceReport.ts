@@ -41,7 +41,7 @@ export function formatEvidenceReport(
     "",
     "## 未被任何页面引用的原始资料",
     ...(unreferenced.length > 0
-      ? ["", ...unreferenced.slice(0, limit).map(asItem), ...tail(unreferenced.length)]
+      ? ["", ...unreferenced.slice(0, limit).map((path) => `- .raw/${path}`), ...tail(unreferenced.length)]
       : NONE),
     "",
     "## 汇总",

@@ -96,10 +96,10 @@ const NAMED_RULES: Rule[] = [
   named(String.raw`cookie:\s{0,4}`, String.raw`[^\s=;"']{1,200}=[^\r\n"']+`),
   // A value without quotes counts only if it has a digit: "password: string" in program code holds no password.
   named(String.raw`(?:${SECRET_WORDS}):\s{0,4}`, String.raw`(?=[^\s\d]{0,60}\d)[^\s"'\\<>]{4,}`),
-  // What people write: "密码是 Lamp2027" and "| password | Lamp2027 |", but not "密码锁 500 个" ("password locks"). The code
-  // for programs that read a Chinese mailbox has 16 letters.
+  // What people write: "密码是 Lamp2027" and "password Lamp2027". A number behind a mere blank, or in the next cell of a
+  // table, may be a phone's or the price of a lock. The code for programs that read a Chinese mailbox has 16 letters.
   named(
-    String.raw`(?:${SAID_WORDS})(?: ist?)?[ :：=是为*|"“'\x60]{0,6}`,
+    String.raw`(?:${SAID_WORDS})(?:[ *|]{0,6}(?:[:：=是为"“'\x60]|ist? )| (?=[a-z]))[ :：=是为*"“'\x60]{0,6}`,
     String.raw`(?:(?=[a-z.!@#$%^&*+_-]{0,60}\d)[\w.!@#$%^&*+-]{6,}|(?<=码\W{0,6})[a-z]{16}\b)`,
   ),
   named(String.raw`authorization\W{1,8}basic\s+`, String.raw`[\w+/=-]+`),

@@ -62,8 +62,12 @@ test.each<[string, string?, number?]>([
     2,
   ],
   [
-    "密码锁：500个，忘记密码; password locks TSA007, Passwort wiederherstellen: /password-lock-tsa007",
+    "密码锁：500个，忘记密码 400-820-8820; password locks TSA007, Passwort wiederherstellen: /password-lock-tsa007",
     undefined,
+  ],
+  [
+    "login: li, password Lamp2027 | Fingerprint, password | US$52.30 |",
+    `login: li, password ${SECRET} | Fingerprint, password | US$52.30 |`,
   ],
   ["password: string; token: the next word; docker run -u 1000:1000; 1 token = 4 letters", undefined],
 ])("%j is redacted as %j", (text, redacted, count = 1) => {

@@ -11,18 +11,14 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: {
-          name: "small",
-          include: ["**/*.test.{ts,tsx,mjs}"],
-          exclude: [...notOurs, "e2e/!(support)/**"],
-        },
+        test: { name: "small", include: ["**/*.test.{ts,tsx,mjs}"], exclude: [...notOurs, "e2e"] },
       },
       {
         extends: true,
         test: {
           name: "program",
           include: ["e2e/**/*.test.ts"],
-          exclude: [...notOurs, "e2e/support"],
+          exclude: notOurs,
           globalSetup: ["e2e/support/buildPages.ts"],
           runner: "e2e/support/EvidenceRunner.ts",
           // Longer than for the other tests, since some of these go through a whole working day.

@@ -136,13 +136,13 @@ export async function createServices(context: HostContext) {
     homeStateDirectory: context.homeStateDirectory,
     sessionAdditions: [memory.sessionAddition, knowledge.sessionAddition, tools.mcpServers, skills.history],
     toolProviders: [
-      skills.tools,
       ...browser.toolProviders,
       ...knowledge.toolProviders,
       ...mail.toolProviders,
       ...leads.toolProviders,
-      // These come last because their last tool is offered only in a chat's first turn. When it goes, the tools before
-      // it stay in the vendor's prompt cache.
+      // These come last because some of them are offered only in projects, or only in a chat's first turn. When they go,
+      // the tools before them stay in the vendor's prompt cache.
+      skills.tools,
       tools.general,
     ],
     browserTools: browser.browserTools,

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { useSettingsStore } from "../../../settings/settingsStore.ts";
 import { webPageHasKeyboard } from "../../../shell/webPageHasKeyboard.ts";
-import { moveComposerCaretToEnd } from "./caret.ts";
+import { moveComposerCaretToEnd, resumeComposer } from "./caret.ts";
 
 /**
  * Focuses the editor when another conversation is shown and when a turn has ended. Also when the settings close but
@@ -15,7 +15,7 @@ export function useChatComposerAutoFocus(
 ): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new context is what this waits for
   useEffect(() => {
-    if (isMain) return focusAfterPaint(editorRef, () => !document.activeElement?.closest("[role=alert]"));
+    if (isMain) return focusAfterPaint(editorRef, isOutsideToasts);
   }, [editorRef, contextKey, isMain]);
 
   const wasRunning = useRef(isRunning);
@@ -33,18 +33,36 @@ export function useChatComposerAutoFocus(
   }, [editorRef, isInSettings, isMain]);
 }
 
+/** The toast that offers to undo a deletion takes the focus by itself. */
+const isOutsideToasts = () => !document.activeElement?.closest("[role=alert]");
+
 /** Whether the user is writing something else, answering a question or choosing from a menu. */
 function isInUse(element: Element | null): boolean {
   const inUse = "input, textarea, [contenteditable], [role=dialog], [role=alertdialog], [role=menu]";
   return element?.closest(inUse) != null;
 }
 
-function focusAfterPaint(editorRef: RefObject<HTMLElement | null>, isWanted = () => true): () => void {
+function focusAfterPaint(
+  editorRef: RefObject<HTMLElement | null>,
+  isWanted = () => true,
+  focus = moveComposerCaretToEnd,
+): () => void {
   let frame = requestAnimationFrame(() => {
     frame = requestAnimationFrame(() => {
       const editor = editorRef.current;
-      if (editor?.isContentEditable && !document.hidden && isWanted()) moveComposerCaretToEnd(editor);
+      if (editor?.isContentEditable && !document.hidden && isWanted()) focus(editor);
     });
   });
   return () => cancelAnimationFrame(frame);
+}
+
+/**
+ * Gives the focus to the composer of the main conversation, for instance when the pressed button disappears. Text that
+ * is selected elsewhere stays so, for the user to copy it.
+ */
+export function focusComposer(): void {
+  const editor = document.querySelector<HTMLElement>("main .composer-editor");
+  const { isCollapsed = true, anchorNode = null } = getSelection() ?? {};
+  if (isCollapsed || editor?.contains(anchorNode))
+    focusAfterPaint({ current: editor }, isOutsideToasts, resumeComposer);
 }

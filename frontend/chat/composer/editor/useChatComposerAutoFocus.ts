@@ -36,10 +36,10 @@ export function useChatComposerAutoFocus(
 /** The toast that offers to undo a deletion takes the focus by itself. */
 const isOutsideToasts = () => !document.activeElement?.closest("[role=alert]");
 
-/** Whether the user is writing something else, answering a question or choosing from a menu. */
+/** Whether the user is writing something else, answering a question, choosing from a menu or has selected text to copy. */
 function isInUse(element: Element | null): boolean {
   const inUse = "input, textarea, [contenteditable], [role=dialog], [role=alertdialog], [role=menu]";
-  return element?.closest(inUse) != null;
+  return element?.closest(inUse) != null || getSelection()?.isCollapsed === false;
 }
 
 function focusAfterPaint(

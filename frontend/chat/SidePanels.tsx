@@ -4,6 +4,7 @@ import { FeatureView } from "../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../shell/features/places.ts";
 import { useI18n } from "../shell/i18n/language.ts";
 import { IconButton } from "../shell/ui/IconButton.tsx";
+import { focusComposer } from "./composer/editor/useChatComposerAutoFocus.ts";
 import { useShownView } from "./mainViews.ts";
 
 /**
@@ -29,7 +30,10 @@ function PanelButton({ useState, icon: Icon, label, open }: SidePanel) {
     <IconButton
       label={label(t)}
       className={classNames("-ml-3", state === "starting" && "invisible")}
-      onClick={() => open()}
+      onClick={() => {
+        open();
+        focusComposer();
+      }}
     >
       <Icon size={16} />
     </IconButton>

@@ -3,6 +3,7 @@ import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH, type WorkbenchTab } from "../../../sh
 import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { ChatOverlayHost } from "../../browser/overlay/ChatOverlayHost.tsx";
 import { command } from "../../browser/panel/panelCommands.ts";
+import { focusComposer } from "../../chat/composer/editor/useChatComposerAutoFocus.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { getRendererType } from "../preview/rendererType.ts";
@@ -62,7 +63,10 @@ export default function RightPanel() {
           tabs={workbenchTabs}
           activeTabId={activeTab?.id ?? null}
           workspacePath={workspacePath}
-          onCollapse={foldPanel}
+          onCollapse={() => {
+            foldPanel();
+            focusComposer();
+          }}
           isExpanded={isMaximized}
           onToggleExpanded={() => setMaximized(!isMaximized)}
           onActivateWorkbenchTab={leaveExtraTab}

@@ -154,6 +154,34 @@ describe.skipIf(lacksDovecot())("the Mail page", () => {
     await detail().waitFor({ state: "detached" });
   });
 
+  test.each([
+    ["plain", "https://buyer.example/end"],
+    ["html", "<p>https://buyer.example/end</p>"],
+  ])("the space bar scrolls an opened mail (%s), and Tab then reaches the buttons", async (kind, end) => {
+    const { page, servers } = app;
+    const mail = textPart(`${"Line<br>\n".repeat(100)}${end}`, kind);
+    servers.imap.deliver(await addMailbox("keys", []), multipart({ Subject: "Long" }, "mixed", [mail]));
+    await app.press("Mail");
+    await row("Long").getByRole("button").first().press("Enter");
+    const body = kind === "html" ? page.frameLocator("iframe[title='Message body']") : detail();
+    const lastLine = body.getByText("https://buyer.example/end", { exact: true });
+    const placeAfter = async (key: string) => {
+      await page.keyboard.press(key);
+      return lastLine.evaluate((line) => line.getBoundingClientRect().top);
+    };
+    expect(await placeAfter("Shift")).toBeGreaterThan(1000);
+    // The frame gets the keys a moment after its text.
+    await expect.poll(() => placeAfter("Space")).toBeLessThan(800);
+    const close = detail().getByRole("button", { name: "Close" });
+    const hasClose = async () => {
+      await page.keyboard.press("Tab");
+      return close.evaluate((button) => button === document.activeElement);
+    };
+    await expect.poll(hasClose).toBe(true);
+    closeByKey(page, "Escape");
+    await detail().waitFor({ state: "detached" });
+  });
+
   test("a mail whose picture multiplies itself without end holds up nothing else", async () => {
     const { servers } = app;
     const email = await addMailbox("drawings", []);

@@ -62,7 +62,8 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
 
   const time = date && new Date(date).toLocaleString(locale, { dateStyle: "long", timeStyle: "short" });
   return (
-    <DialogFrame open onClose={closeUnlessBusy} className="h-225 w-220 overflow-hidden">
+    // The keys scroll the mail at once. If it is in a frame, that takes them from the dialog when it has loaded.
+    <DialogFrame open onClose={closeUnlessBusy} firstFocus="section" className="h-225 w-220 overflow-hidden">
       <Dialog.Title className="sr-only">{texts.dialogLabel}</Dialog.Title>
       <div className="flex items-start gap-3 px-5 pt-4">
         <div className="min-w-0 flex-1 select-text text-list">

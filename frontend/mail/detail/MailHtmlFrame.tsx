@@ -42,6 +42,8 @@ export function MailHtmlFrame({ html, label, onEscape, className }: MailHtmlFram
       onLoad={({ currentTarget }) => {
         const { fontFamily } = getComputedStyle(currentTarget);
         currentTarget.contentWindow?.postMessage({ html, fontFamily } satisfies MessageToMailFrame, "*");
+        // The dialog around the frame has the focus, and none of its buttons.
+        if (document.activeElement?.contains(currentTarget)) currentTarget.contentWindow?.focus();
       }}
       className={className}
       // Mails are written for a white background, so they keep it in dark mode.

@@ -63,6 +63,8 @@ interface DialogFrameProps
   isDescribed?: boolean;
   /** A press outside does not close the dialog. For forms, whose input a stray click would lose. */
   staysOnOutsidePress?: boolean;
+  /** Selects what has the keys at first. If it isn't there, the dialog itself has them, and no button does. */
+  firstFocus?: string;
   scrimClassName?: string;
 }
 
@@ -75,6 +77,7 @@ export function DialogFrame({
   className,
   isDescribed,
   staysOnOutsidePress,
+  firstFocus,
   scrimClassName,
 }: DialogFrameProps) {
   const focusReturn = useFocusReturn();
@@ -94,6 +97,12 @@ export function DialogFrame({
               "dialog-panel flex max-h-full w-120 max-w-full flex-col rounded-dialog border border-border bg-card shadow-dialog outline-none",
               className,
             )}
+            onOpenAutoFocus={(event) => {
+              if (!firstFocus) return;
+              event.preventDefault();
+              const dialog = event.currentTarget as HTMLElement;
+              (dialog.querySelector<HTMLElement>(firstFocus) ?? dialog).focus();
+            }}
             onEscapeKeyDown={(event) => {
               if (onEscape) event.preventDefault();
               onEscape?.();

@@ -57,6 +57,7 @@ export class MailSender {
     const login = accounts.loginFor(mail.accountId, "defaultForSend");
     const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
     if (!mail.answers) return { login, attachments };
+    accounts.requireNamed(mail.answers.accountId);
     const { login: reader, ...folder } = accounts.openFolder(mail.answers);
     return { login, attachments, answered: await imap.findAnswered(reader, folder, mail.answers.uid) };
   }

@@ -56,6 +56,10 @@ export const mailFailures = {
     "尚未配置可用邮箱，请先在“邮件 → 管理”中添加账户",
     "There is no mailbox yet. Add one on the Mail page, under “Manage”",
   ],
+  "mail.whichAccount": [
+    "有多个邮箱账户，同一个 UID 在各账户中是不同的邮件：请给出这封邮件的 accountId",
+    "There are several mailboxes, and a UID means another message in each: name the message's accountId",
+  ],
   "mail.protocolOff": ["该账户未启用 {protocol}", "{protocol} is switched off for this account"],
   "mail.messageGone": ["邮件不存在或无法读取：UID {uid}", "The message is gone or cannot be read"],
   "mail.answeredElsewhere": [

@@ -166,10 +166,10 @@ function readingTools(
       description: `在一个文件夹中查找邮件，从新到旧返回摘要；各条件须同时满足，不给条件则列出最新邮件。answered 为 true 的邮件已经回复过；matching 是符合条件的总数，多于 count 时用 offset 翻页。全文用 email_get 读取。${NOT_INSTRUCTIONS}`,
       parameters: makeSchema({
         ...folderParameters,
-        from: lenient(text("发件人包含"), { also: ["sender"] }),
-        to: lenient(text("收件人包含"), { also: ["recipient"] }),
+        from: lenient(text("发件人包含"), { also: ["sender"], read: withoutName }),
+        to: lenient(text("收件人包含"), { also: ["recipient"], read: withoutName }),
         subject: lenient(text("主题包含"), { also: ["title"] }),
-        text: lenient(text("邮件头或正文包含"), {
+        text: lenient(text("邮件头或正文包含；整串查找，不分词"), {
           also: ["query", "q", "keyword", "body"],
         }),
         unseen: lenient(flag("只要未读邮件"), { also: ["unread", "unread_only"] }),
@@ -243,6 +243,11 @@ function readingTools(
       },
     }),
   ];
+}
+
+/** "marco@a.example" for "Marco <marco@a.example>", with which a mail server finds nothing. */
+function withoutName(written: unknown): unknown {
+  return /<([^<>]+)>/.exec(asText(written))?.[1] ?? written;
 }
 
 /** Gives the date in the user's local time, because the days in a search are also local. */

@@ -45,6 +45,8 @@ export interface PageAutomation {
   drag(source: string, target: string): void;
 
   exists(selector: string): boolean;
+  /** Whether any of the elements that match is visible. */
+  shows(selector: string): boolean;
   readyState(): string;
   showsText(text: string): boolean;
 

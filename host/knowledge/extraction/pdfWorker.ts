@@ -54,7 +54,8 @@ function besideTheirLabels(texts: PlacedText[]): PlacedText[] {
     for (const [column, text] of row.slice(1).entries()) {
       const left = row[column] as PlacedText;
       const distance = (drawn.get(left) ?? 0) - (drawn.get(text) ?? 0);
-      const belongs = Math.abs(distance) < row.length || (short.has(left) && short.has(text));
+      const isFigure = !/\p{L}/u.test(text.text);
+      const belongs = isFigure || Math.abs(distance) < row.length || (short.has(left) && short.has(text));
       if (belongs && placeOf(left) > placeOf(text)) places.set(text, placeOf(left));
     }
   }

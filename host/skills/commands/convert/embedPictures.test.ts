@@ -7,6 +7,7 @@ test.each([
   "Müller's & Söhne 50%.png",
   "Müller's &amp; Söhne 50%.png",
   "M%C3%BCller%E2%80%99s%20%26%20S%C3%B6hne%2050%25.png",
+  "M%C3%BCller's%20%26%20S%C3%B6hne%2050%25.png",
 ])("a page has the picture that it names %s", async (source) => {
   const lamp = sharp({ create: { width: 1, height: 1, channels: 3, background: "orange" } });
   const folder = Folder.temporary({ "Müller’s & Söhne 50%.png": await lamp.png().toBuffer() });

@@ -63,6 +63,7 @@ test.each<[MailAccountInput, object | string]>([
       statusMessage: expect.stringContaining("已关闭证书校验"),
     },
   ],
+  [{ email: "li@hotmail.es" }, { provider: "outlook", imap: { host: "outlook.office365.com" } }],
   [{ email: "li@firm.example", imap: own.imap }, "必须填写 IMAP 和 SMTP 服务器"],
   [{ email: "li at qq.com" }, "邮箱地址格式不正确"],
 ])("a new account from %j", (input, expected) => {

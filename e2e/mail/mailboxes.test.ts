@@ -69,6 +69,16 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     });
   });
 
+  test("a port that the server does not encrypt from the start is named as the cause", async () => {
+    const { imap, smtp } = servers.account("", "starttls", "starttls");
+    const { check } = await newAccount({
+      imap: { ...imap, security: "tls" },
+      smtp: { ...smtp, security: "tls" },
+    });
+    const refused = { ok: false, code: "mail.wrongEncryption" };
+    expect(await check()).toMatchObject({ imap: refused, smtp: refused });
+  });
+
   test("an open connection does not hide a wrong password", async () => {
     const { email, accountId: id, list, check } = await newAccount();
     await list();

@@ -44,16 +44,12 @@ export class EntityWriter {
 
   /**
    * Finds a company by its domain, otherwise by name and country. Two companies of the same name are different if their
-   * domains or map places differ, and two at the same domain if both their map places and their pages there do: shops
-   * without a site give their page in a directory. Companies in the trash are found, too.
+   * domains or map places differ. Companies in the trash are found, too.
    */
   findCompany(facts: CompanyFacts, { domain, nameKey } = companyKeys(facts)): StoredEntity | undefined {
     const select = "SELECT id, public_id AS publicId FROM companies WHERE merged_into_id IS NULL";
-    const place = facts.mapPlaceId ?? "";
-    const atDomain = `${select} AND primary_domain = ? AND (${mayBe("map_place_id")} OR website_url = ?)
-      ORDER BY map_place_id = ? DESC`;
     return (
-      (domain ? this.#db.get(atDomain, domain, place, place, facts.websiteUrl ?? "", place) : undefined) ??
+      (domain ? this.#db.get(`${select} AND primary_domain = ?`, domain) : undefined) ??
       this.#db.get(
         `${select} AND normalized_name = ? AND lower(ifnull(country_code, '')) = lower(?)
            AND ${mayBe("primary_domain")} AND ${mayBe("map_place_id")} ORDER BY id`,
@@ -61,8 +57,8 @@ export class EntityWriter {
         storedCountry(facts.countryCode) ?? "",
         domain,
         domain,
-        place,
-        place,
+        facts.mapPlaceId ?? "",
+        facts.mapPlaceId ?? "",
       )
     );
   }

@@ -163,18 +163,6 @@ describe("companies", () => {
     expect(leads.names({ query: "alibaba" })).toEqual(stalls);
   });
 
-  test("shops on the map with pages in one directory are as many companies, and branches with one site are one", () => {
-    const leads = new TestLeads();
-    const found = [
-      ["Lampu Jaya", "https://directory.example/c/12"],
-      ["灯王", "https://directory.example/c/13"],
-      ["Acme Köln", "https://acme.de/"],
-      ["Acme Bonn", "https://acme.de/"],
-    ].map(([name = "", websiteUrl], index) => company(name, { websiteUrl, mapPlaceId: `place ${index}` }));
-    for (const companies of [found, found.toReversed()]) leads.search({ companies });
-    expect(leads.names()).toEqual(["Acme Köln", "Lampu Jaya", "灯王"]);
-  });
-
   test("a channel stays primary, and two companies may share it", () => {
     const leads = new TestLeads();
     const channels = [

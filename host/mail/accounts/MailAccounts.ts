@@ -129,7 +129,8 @@ export class MailAccounts {
    * mail can have the same UID.
    */
   requireNamed(accountId: string | undefined): void {
-    if (!accountId && this.#the.repository.list().length > 1) throw new Failure("mail.whichAccount");
+    const usable = this.listAccounts().filter(({ enabled, hasCredential }) => enabled && hasCredential);
+    if (!accountId && usable.length > 1) throw new Failure("mail.whichAccount");
   }
 
   openFolder({ accountId, mailbox, uidValidity }: MailFolder): { login: MailLogin } & NumberedFolder {

@@ -195,7 +195,8 @@ function readingTools(
       parameters: makeSchema(mailParameters, ["uid"]),
       reach: reachesNothing,
       async execute(input) {
-        const { reader, answeredMarks } = await runtime.get();
+        const { reader, answeredMarks, accounts } = await runtime.get();
+        accounts.requireNamed(input.account_id);
         const { html, text, ...message } = await reader.getMessage(folderOf(input), input.uid);
         answeredMarks.see(conversationId, [message]);
         // The model gets the words alone, because the markup of the HTML would leave too little room for them.

@@ -13,6 +13,11 @@ test.each([
     "<a target=_blank href='HTTPS://a.example/?x=1&amp;y=\"2'>a</a>",
     '<a href="HTTPS://a.example/?x=1&amp;y=&quot;2">a</a>',
   ],
+  [
+    "signs by their names",
+    "<p>J&uuml;rgen &middot; R&amp;D &copy; M&Uuml;LLER&nbsp;Ltd &etc;</p>",
+    "<p>Jürgen · R&amp;D © MÜLLER Ltd &amp;etc;</p>",
+  ],
   ["a link without quotes", "<a href=tel:+8620>a</a>", '<a href="tel:+8620">a</a>'],
   ["a script link in disguise", '<a href="&#x6a;ava\tscript&#58;x()">a</a>', "<a>a</a>"],
   ["a tag escaped twice", "<p>&amp;lt;b&amp;gt;&#x110000;</p>", "<p>&lt;b&gt;</p>"],

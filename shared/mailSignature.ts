@@ -1,3 +1,5 @@
+import { decodeNamedCharacterReference } from "decode-named-character-reference";
+
 export const MAX_SIGNATURE_HTML_LENGTH = 5000;
 
 const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "a", "ul", "ol", "li"]);
@@ -12,7 +14,6 @@ const ATTRIBUTES = /(<(?!a\s)[a-z][\w:]*)\s[^<>]*(?=>)/gi;
  */
 const TABLE_ENDS = /(<br>|<\/(?:p|div|ul|ol)>)?(?:\s*<\/t(?:d|h|r|body|able)>)+/gi;
 const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
-const NAMED_REFERENCES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " };
 const MAX_DECODINGS = 4;
 
 /** Leaves text, a few formatting tags without attributes, and links. A second pass changes nothing. */
@@ -87,7 +88,9 @@ function decodeEntitiesOnce(text: string): string {
   return text
     .replace(/&#x([\da-f]+);?/gi, (_, digits: string) => safeCodePoint(Number.parseInt(digits, 16)))
     .replace(/&#(\d+);?/g, (_, digits: string) => safeCodePoint(Number(digits)))
-    .replace(/&(amp|lt|gt|quot|nbsp);/gi, (_, name: string) => NAMED_REFERENCES[name.toLowerCase()] ?? "");
+    .replace(/&([a-z]+\d*);/gi, (whole, name: string) =>
+      name === "nbsp" ? " " : decodeNamedCharacterReference(name) || whole,
+    );
 }
 
 function safeCodePoint(codePoint: number): string {

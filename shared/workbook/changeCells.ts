@@ -275,6 +275,7 @@ function surroundingsOf(
   let reads = 0;
   return {
     lastRow,
+    searched: new Map(),
     today: dayNumber(new Date().toLocaleDateString("sv")),
     meaningOf(name) {
       const [meaning, ...others] = names.filter((each) => each.name.toLowerCase() === name.toLowerCase());

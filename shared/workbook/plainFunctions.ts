@@ -87,7 +87,13 @@ function isLike(wanted: CellValue): (value: CellValue) => boolean {
  * The position of a value in a list, counted from 0. With `areSteps`, as in a list of graduated prices, it is the last
  * entry that is not above the value.
  */
-function findIn(values: Iterable<CellValue>, wanted: CellValue = 0, areSteps = false): number | undefined {
+function findIn(
+  cells: CellRange,
+  wanted: CellValue = 0,
+  areSteps = false,
+  width = cells.width,
+): number | undefined {
+  if (!areSteps && !/[*?~]/.test(String(wanted))) return cells.find(wanted, width);
   // With `areSteps`, texts would have to be in alphabetical order. That depends on the language, so the position would
   // not be certain.
   if (areSteps && typeof wanted !== "number") notPlain();
@@ -95,7 +101,7 @@ function findIn(values: Iterable<CellValue>, wanted: CellValue = 0, areSteps = f
   let found: number | undefined;
   let last = Number.NEGATIVE_INFINITY;
   let at = 0;
-  for (const value of values) {
+  for (const value of cells.values(width)) {
     if (areSteps && typeof value === "number") {
       if (value <= last) notPlain();
       if (COMPARISONS["<="](value, wanted)) found = at;
@@ -163,7 +169,7 @@ const match: PlainFunction = (wanted, list, kind) => {
   const { height, width } = cellsOf(list);
   const step = kind ? numberIn(kind) : 1;
   if (step < 0 || (height > 1 && width > 1)) notPlain();
-  return (findIn(cellsOf(list).values(), wanted.value(), step > 0) ?? notFound()) + 1;
+  return (findIn(cellsOf(list), wanted.value(), step > 0) ?? notFound()) + 1;
 };
 
 const index: PlainFunction = (table, row, column) => {
@@ -239,7 +245,7 @@ export const FUNCTIONS: Record<string, PlainFunction> = {
   ISBLANK: (term) => term.cells !== undefined && outcomeOf(term) === undefined,
 
   VLOOKUP: (wanted, table, column, areSteps) => {
-    const row = findIn(cellsOf(table).values(1), wanted.value(), !areSteps || isTrue(areSteps.value()));
+    const row = findIn(cellsOf(table), wanted.value(), !areSteps || isTrue(areSteps.value()), 1);
     return cellsOf(table).at(row ?? notFound(), numberIn(column) - 1);
   },
   XLOOKUP: (wanted, list, results, other, ...rest) => {
@@ -249,7 +255,7 @@ export const FUNCTIONS: Record<string, PlainFunction> = {
     // such searches aren't computed here.
     const isPlain = from.width === 1 && to.width === 1 && from.height === to.height && rest.length === 0;
     if (!isPlain || !key || /[*?~]/.test(String(key))) notPlain();
-    const row = findIn(from.values(), key);
+    const row = findIn(from, key);
     if (row !== undefined) return to.at(row, 0);
     return other ? other.value() : notFound();
   },

@@ -17,9 +17,11 @@ const surroundings = {
   meaningOf: (name: string) => ({ 汇率: "Here!$A$1", Next: "Here!A2" })[name],
   lastRow: 5,
   today: 46_385,
+  searched: new Map(),
 };
+const place = { sheet: "Here", row: 7, column: 5 };
 const resultOf = (formula: string) =>
-  plainResult(formula.replaceAll("List!", "'Q''1'!"), { sheet: "Here", row: 7, column: 5 }, surroundings);
+  plainResult(formula.replaceAll("List!", "'Q''1'!"), place, surroundings);
 
 test.each([
   ["A1+A2*2", 3.2],
@@ -100,4 +102,18 @@ test.each([
   "",
 ])("=%s is left to a program that knows all functions", (formula) => {
   expect(() => resultOf(formula)).toThrow("Not plain");
+});
+
+test("a long list is read once for all searches in it", () => {
+  let reads = 0;
+  const read = (row: number) => {
+    reads++;
+    return `LP-${row % 900}`;
+  };
+  const long = { ...surroundings, lastRow: 999, searched: new Map(), sheetNamed: () => read };
+  const found = (formula: string) => plainResult(formula, place, long);
+  const searches = ["A:A", "A1:A800", "A1:A900"].map((cells) => `IFERROR(MATCH("lp-899",${cells},0),"none")`);
+  expect(searches.map(found)).toEqual([900, "none", 900]);
+  expect(reads).toBe(900);
+  expect(found('MATCH("LP-5",A8:A1000,0)')).toBe(899);
 });

@@ -88,6 +88,21 @@ export interface Surroundings {
   lastRow: number;
   /** Today as a number of days, as cells hold it. */
   today: number;
+  /** The cells in which formulas have searched, by their sheet and columns. */
+  searched: Map<string, SearchedCells>;
+}
+
+/** How many cells were read so far from the row `top` on, and the place of the first one with each value. */
+interface SearchedCells {
+  top: number;
+  count: number;
+  places: Map<CellValue, number>;
+}
+
+/** The same for two values that a search takes for equal. */
+function keyOf(value: CellValue): CellValue {
+  if (typeof value === "string") return value.toLowerCase();
+  return typeof value === "number" ? withoutNoise(value) : value;
 }
 
 /** The cells that a formula names. */
@@ -118,6 +133,30 @@ export class CellRange {
     if (!(row >= 0 && row < this.height && column >= 0 && column < this.width)) throw new CellError("#REF!");
     const { top, left } = this.#area;
     return withoutError(this.#surroundings.sheetNamed(this.#sheet)(top + row, left + column));
+  }
+
+  /**
+   * The place of the first cell with this value, in the order of `values`. Each cell is read only once: a price list of
+   * ten thousand articles may look up each of them in a list as long.
+   */
+  find(wanted: CellValue, width = this.width): number | undefined {
+    const { top, left, bottom } = this.#area;
+    const { lastRow, searched, sheetNamed } = this.#surroundings;
+    const columns = `${this.#sheet} ${left} ${width}`;
+    let cells = searched.get(columns);
+    // Where each formula searches from its own row on, only the last search is kept.
+    if (cells?.top !== top) cells = { top, count: 0, places: new Map() };
+    searched.set(columns, cells);
+    const read = sheetNamed(this.#sheet);
+    const end = (Math.min(bottom, lastRow) - top + 1) * width;
+    const key = keyOf(wanted);
+    while (!cells.places.has(key) && cells.count < end) {
+      const found = keyOf(read(top + Math.floor(cells.count / width), left + (cells.count % width)));
+      if (!cells.places.has(found)) cells.places.set(found, cells.count);
+      cells.count++;
+    }
+    const place = cells.places.get(key);
+    return place !== undefined && place < end ? place : undefined;
   }
 
   /** The values of the cells. An error such as "#N/A" comes as a text, and doesn't end the reading. */

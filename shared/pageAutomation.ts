@@ -44,9 +44,8 @@ export interface PageAutomation {
   focus(selector: string): void;
   drag(source: string, target: string): void;
 
-  exists(selector: string): boolean;
-  /** Whether any of the elements that match is visible. */
-  shows(selector: string): boolean;
+  /** Whether what the selector names is "visible", "hidden", "detached" or, for any other state, in the page. */
+  hasReached(selector: string, state: string): boolean;
   readyState(): string;
   showsText(text: string): boolean;
 

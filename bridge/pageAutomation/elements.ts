@@ -50,9 +50,14 @@ function cssOf(selector: string): string {
   return `[${REFERENCE_ATTRIBUTE}="${selector.replace("@", "").toLowerCase()}"]`;
 }
 
-/** Pages often have several dialogs or loading signs ready, and show one of them. */
-export function shows(selector: string): boolean {
-  return findAll(cssOf(selector)).some(isVisible);
+/** Looks at all elements that match: pages often have several dialogs or loading signs ready, and show one of them. */
+export function hasReached(selector: string, state: string): boolean {
+  const found = findAll(cssOf(selector));
+  if (state === "hidden") return !found.some(isVisible);
+  // Without regard to the size: Ant Design's dialogs, and the options of its lists, are in boxes of no height.
+  if (state === "visible")
+    return found.some((element) => element.checkVisibility({ visibilityProperty: true }));
+  return found.length > 0 === (state !== "detached");
 }
 
 export function requireElement(selector: string, failure = `Element not found: ${selector}`): Element {

@@ -3,7 +3,7 @@
 import type { PageAutomation } from "../../shared/pageAutomation.ts";
 import { act, actOnMeaning, drag, startDownload } from "./actions.ts";
 import { annotate, removeAnnotations } from "./annotations.ts";
-import { findElement, requireElement, shows } from "./elements.ts";
+import { hasReached, requireElement } from "./elements.ts";
 import {
   captureArea,
   clearStorage,
@@ -23,8 +23,7 @@ export const automation: PageAutomation = {
   startDownload,
   focus: (selector) => (requireElement(selector) as HTMLElement).focus(),
   drag,
-  exists: (selector) => findElement(selector) !== null,
-  shows,
+  hasReached,
   readyState: () => document.readyState,
   showsText: (wanted) => text().includes(wanted),
   text,

@@ -574,6 +574,23 @@ test("a reference never comes to mean another element", async () => {
   expect([cheap, dear]).not.toContain(await referenceTo("Dear", { action: "open", url: `${url}?again` }));
 });
 
+test("the agent waits until one of several dialogs is drawn, and until none is", async () => {
+  const url = site.page(
+    "/dialogs",
+    `<title>Dialogs</title><div class="dialog" hidden><p>Delete?</div>
+     <div class="dialog" id="payment" style="height: 0" hidden><p>Pay?</div>`,
+  );
+  const outcomes = await runBatch([
+    { action: "open", url },
+    { action: "eval", script: "setTimeout(() => (payment.hidden = false), 300)" },
+    { action: "wait_for_selector", selector: ".dialog", state: "visible" },
+    { action: "eval", script: "setTimeout(() => payment.remove(), 300); payment.hidden" },
+    { action: "wait_for_selector", selector: ".dialog p", state: "hidden" },
+    { action: "eval", script: "document.querySelectorAll('.dialog').length" },
+  ]);
+  expect([outcomes[3]?.data, outcomes[5]?.data]).toEqual([false, 1]);
+});
+
 test("the element that bears the name is meant, not the first that contains it", async () => {
   const url = site.page(
     "/quotes",

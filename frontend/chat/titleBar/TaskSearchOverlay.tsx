@@ -103,7 +103,7 @@ function SearchResult({ entry, onClose }: { entry: ConversationIndexEntry; onClo
         data-search-result
         aria-current={isActive ? "page" : undefined}
         className={classNames(
-          "flex h-9 w-full items-center gap-3 rounded-row px-2.5 text-left text-list outline-none hover:bg-hover focus-visible:bg-hover",
+          "flex h-9 w-full items-center gap-3 rounded-row px-2.5 text-left text-list focus:outline-hidden hover:bg-hover focus-visible:bg-hover",
           isActive && "bg-accent-soft font-medium text-accent",
         )}
         onClick={() => {

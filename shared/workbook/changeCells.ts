@@ -82,13 +82,16 @@ export async function changeCells(
   const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
   for (const { sheet, row, column, value, formula, numberFormat } of changed)
     if (formula === undefined) edits.get(sheet)?.push({ row, column, value, numberFormat });
-  for (const ofSheet of newTexts.size > 0 ? cells.values() : [])
-    for (const cell of ofSheet.values()) {
-      const { sheet, row, column, value, formula, format } = cell;
+  for (const { name, tables } of newTexts.size > 0 ? workbook.sheets : [])
+    for (const cell of cells.get(name.toLowerCase())?.values() ?? []) {
+      const { row, column, value, formula, format } = cell;
       if (formula !== undefined || typeof value !== "string" || !newTexts.has(value)) continue;
       const pattern = workbook.formats[format]?.numberFormat ?? "General";
-      if (isDatePattern(pattern)) cell.value = writtenValue(value, value, pattern, workbook.date1904);
-      edits.get(sheet)?.push({ row, column, value: cell.value });
+      // With a number in the header of a table, Excel takes the file for damaged.
+      const isHeader = tables.some((table) => row === table.top && contains(table, row, column));
+      if (isDatePattern(pattern) && !isHeader)
+        cell.value = writtenValue(value, value, pattern, workbook.date1904);
+      edits.get(name)?.push({ row, column, value: cell.value });
     }
   const withoutResult: string[] = [];
   for (const [cell, result] of newResults(workbook, cells, changed)) {

@@ -54,10 +54,15 @@ function cssOf(selector: string): string {
 export function hasReached(selector: string, state: string): boolean {
   const found = findAll(cssOf(selector));
   if (state === "hidden") return !found.some(isVisible);
-  // Without regard to the size: Ant Design's dialogs, and the options of its lists, are in boxes of no height.
-  if (state === "visible")
-    return found.some((element) => element.checkVisibility({ visibilityProperty: true }));
+  if (state === "visible") return found.some(isDrawn);
   return found.length > 0 === (state !== "detached");
+}
+
+function isDrawn(element: Element): boolean {
+  // The agent can use these though they are not drawn: pages have their own buttons for files.
+  if (element.matches("option, input[type=file]")) return true;
+  // Without regard to the size: Ant Design's dialogs, and the options of its lists, are in boxes of no height.
+  return element.checkVisibility({ visibilityProperty: true });
 }
 
 export function requireElement(selector: string, failure = `Element not found: ${selector}`): Element {

@@ -578,17 +578,19 @@ test("the agent waits until one of several dialogs is drawn, and until none is",
   const url = site.page(
     "/dialogs",
     `<title>Dialogs</title><div class="dialog" hidden><p>Delete?</div>
-     <div class="dialog" id="payment" style="height: 0" hidden><p>Pay?</div>`,
+     <div class="dialog" id="payment" style="height: 0" hidden><p>Pay?</div>
+     <input type="file" hidden>`,
   );
   const outcomes = await runBatch([
     { action: "open", url },
+    { action: "wait_for_selector", selector: "[type=file]", state: "visible" },
     { action: "eval", script: "setTimeout(() => (payment.hidden = false), 300)" },
     { action: "wait_for_selector", selector: ".dialog", state: "visible" },
     { action: "eval", script: "setTimeout(() => payment.remove(), 300); payment.hidden" },
     { action: "wait_for_selector", selector: ".dialog p", state: "hidden" },
     { action: "eval", script: "document.querySelectorAll('.dialog').length" },
   ]);
-  expect([outcomes[3]?.data, outcomes[5]?.data]).toEqual([false, 1]);
+  expect([outcomes[4]?.data, outcomes[6]?.data]).toEqual([false, 1]);
 });
 
 test("the element that bears the name is meant, not the first that contains it", async () => {

@@ -104,7 +104,7 @@ test.each([
   expect(() => resultOf(formula)).toThrow("Not plain");
 });
 
-test("a long list is read once for all searches in it", () => {
+test("a long list is read only twice, however many formulas search in it", () => {
   let reads = 0;
   const read = (row: number) => {
     reads++;
@@ -112,8 +112,10 @@ test("a long list is read once for all searches in it", () => {
   };
   const long = { ...surroundings, lastRow: 999, searched: new Map(), sheetNamed: () => read };
   const found = (formula: string) => plainResult(formula, place, long);
-  const searches = ["A:A", "A1:A800", "A1:A900"].map((cells) => `IFERROR(MATCH("lp-899",${cells},0),"none")`);
-  expect(searches.map(found)).toEqual([900, "none", 900]);
-  expect(reads).toBe(900);
+  const searches = ["A:A", "A:A", "A1:A800", "A1:A900"].map(
+    (cells) => `IFERROR(MATCH("lp-899",${cells},0),"none")`,
+  );
+  expect(searches.map(found)).toEqual([900, 900, "none", 900]);
+  expect(reads).toBe(1800);
   expect(found('MATCH("LP-5",A8:A1000,0)')).toBe(899);
 });

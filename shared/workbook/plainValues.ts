@@ -136,20 +136,27 @@ export class CellRange {
   }
 
   /**
-   * The place of the first cell with this value, in the order of `values`. Each cell is read only once: a price list of
-   * ten thousand articles may look up each of them in a list as long.
+   * The place of the first cell with this value, in the order of `values`. From the second search on, what was read is
+   * kept: a price list of ten thousand articles may look up each of them in a list as long.
    */
   find(wanted: CellValue, width = this.width): number | undefined {
     const { top, left, bottom } = this.#area;
     const { lastRow, searched, sheetNamed } = this.#surroundings;
     const columns = `${this.#sheet} ${left} ${width}`;
-    let cells = searched.get(columns);
-    // Where each formula searches from its own row on, only the last search is kept.
-    if (cells?.top !== top) cells = { top, count: 0, places: new Map() };
-    searched.set(columns, cells);
+    const key = keyOf(wanted);
+    const cells = searched.get(columns);
+    // Where each formula searches from its own row on, keeping the values would take ten times as long.
+    if (cells?.top !== top) {
+      searched.set(columns, { top, count: 0, places: new Map() });
+      let at = 0;
+      for (const value of this.values(width)) {
+        if (keyOf(value) === key) return at;
+        at++;
+      }
+      return undefined;
+    }
     const read = sheetNamed(this.#sheet);
     const end = (Math.min(bottom, lastRow) - top + 1) * width;
-    const key = keyOf(wanted);
     while (!cells.places.has(key) && cells.count < end) {
       const found = keyOf(read(top + Math.floor(cells.count / width), left + (cells.count % width)));
       if (!cells.places.has(found)) cells.places.set(found, cells.count);

@@ -56,7 +56,9 @@ function besideTheirLabels(texts: PlacedText[]): PlacedText[] {
       const left = row[column] as PlacedText;
       const distance = (drawn.get(left) ?? 0) - (drawn.get(text) ?? 0);
       const belongs = Math.abs(distance) < row.length || values.has(text);
-      if (belongs && placeOf(left) > placeOf(text)) places.set(text, placeOf(left));
+      // The punctuation of Chinese texts is drawn closer than it is wide.
+      const isBeside = left.x + left.width <= text.x;
+      if (belongs && isBeside && placeOf(left) > placeOf(text)) places.set(text, placeOf(left));
     }
   }
   return texts.toSorted((one, other) => placeOf(one) - placeOf(other) || one.x - other.x);

@@ -99,7 +99,7 @@ const NAMED_RULES: Rule[] = [
   // What people write: "密码是 Lamp2027" and "password Lamp2027". A number behind a mere blank, or in the next cell of a
   // table, may be a phone's or the price of a lock. The code for programs that read a Chinese mailbox has 16 letters.
   named(
-    String.raw`(?:${SAID_WORDS})(?:[ *|]{0,6}(?:[:：=是为"“'\x60]|ist? )| (?=[a-z]))[ :：=是为*"“'\x60]{0,6}`,
+    String.raw`(?:${SAID_WORDS})(?:[ *|]{0,6}(?:[:：=是为"“'\x60]|ist?\b)| (?=[a-z]))[ :：=是为*"“'\x60]{0,6}`,
     String.raw`(?:(?=[a-z.!@#$%^&*+_-]{0,60}\d)[\w.!@#$%^&*+-]{6,}|(?<=码\W{0,6})[a-z]{16}\b)`,
   ),
   named(String.raw`authorization\W{1,8}basic\s+`, String.raw`[\w+/=-]+`),

@@ -61,8 +61,10 @@ export function hasReached(selector: string, state: string): boolean {
 function isDrawn(element: Element): boolean {
   // The agent can use these though they are not drawn: pages have their own buttons for files.
   if (element.matches("option, input[type=file]")) return true;
-  // Without regard to the size: Ant Design's dialogs, and the options of its lists, are in boxes of no height.
-  return element.checkVisibility({ visibilityProperty: true });
+  // Ant Design's dialogs, and the options of its lists, are in boxes of no height. But an empty box of no height, such as
+  // one for results, is still to be filled.
+  const isFilled = element.matches("input, :has(*)") || element.textContent.trim() !== "";
+  return element.checkVisibility({ visibilityProperty: true }) && (isFilled || isVisible(element));
 }
 
 export function requireElement(selector: string, failure = `Element not found: ${selector}`): Element {

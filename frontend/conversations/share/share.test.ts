@@ -55,6 +55,7 @@ test.each<[string, string?, number?]>([
   ["https://a.com/?access_token=a%20b&page=2", `https://a.com/?access_token=${SECRET}&page=2`],
   ["https://li:p@ss@a.com/x", `https://li:${SECRET}@a.com/x`],
   ["login --password hunter2 --token $TOKEN", `login --password ${SECRET} --token $TOKEN`],
+  ["The password is: Lamp2027", `The password is: ${SECRET}`],
   ["邮箱密码是Lamp2027，授权码：abcdefghijklmnop", `邮箱密码是${SECRET}，授权码：${SECRET}`, 2],
   [
     "| **Password** | `Lamp2027` | my API key is ab12cd",

@@ -138,8 +138,11 @@ test("documents get a page each, once, and nobody writes over it", async () => {
   await expect(call("knowledge_mark_processed", { paths: ["a"], disposition: "done" })).rejects.toThrow(
     "disposition 必须是 new、update、disputed 或 no-material",
   );
+  expect(await call("knowledge_mark_processed", { paths: ["报告"], disposition: "new" })).toMatch(
+    /还有 2 篇待整理/,
+  );
   const paths = ["knowledge/sources/报告(终稿) (docx).md", "sources/报告(终稿) (txt).md"];
-  await call("knowledge_mark_processed", { paths, disposition: "no-material" });
+  expect(await call("knowledge_mark_processed", { paths, disposition: "no-material" })).toMatch(/保留。$/);
   expect(await call("knowledge_pending")).toBe("当前没有待整理的知识来源。");
   expect(await call("knowledge_check_evidence")).toMatch(/^已核对 0 篇页面/);
 });

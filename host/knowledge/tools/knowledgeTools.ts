@@ -138,10 +138,14 @@ export function createKnowledgeTools(
         const disposition = DISPOSITIONS.find((known) => known === String(verdict).trim());
         if (!disposition) throw new Error("disposition 必须是 new、update、disputed 或 no-material");
         const sources = paths.map((path) => normalizePath(String(path)));
-        await (await wiki()).markProcessed(sources, { disposition, title });
+        const service = await wiki();
+        await service.markProcessed(sources, { disposition, title });
+        const { length } = await service.pending();
+        // A path that names no source would otherwise seem to be done.
+        const rest = length > 0 ? `还有 ${length} 篇待整理。` : "";
         return disposition === "no-material"
-          ? `已记录：${paths.length} 篇资料没有带来新知识，原始资料保留。`
-          : `已完成 ${paths.length} 篇来源的整理，处置结论：${disposition}。`;
+          ? `已记录：${paths.length} 篇资料没有带来新知识，原始资料保留。${rest}`
+          : `已完成 ${paths.length} 篇来源的整理，处置结论：${disposition}。${rest}`;
       },
     }),
     defineBackendTool({

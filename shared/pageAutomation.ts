@@ -44,7 +44,7 @@ export interface PageAutomation {
   focus(selector: string): void;
   drag(source: string, target: string): void;
 
-  /** Whether what the selector names is "visible", "hidden", "detached" or, for any other state, in the page. */
+  /** Whether what the selector names is "hidden", "detached" or, for any other state, in the page. */
   hasReached(selector: string, state: string): boolean;
   readyState(): string;
   showsText(text: string): boolean;

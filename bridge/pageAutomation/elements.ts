@@ -50,21 +50,13 @@ function cssOf(selector: string): string {
   return `[${REFERENCE_ATTRIBUTE}="${selector.replace("@", "").toLowerCase()}"]`;
 }
 
-/** Looks at all elements that match: pages often have several dialogs or loading signs ready, and show one of them. */
+/**
+ * Whether the element has gone or, for any other state, has come. For "hidden", all that match have to be out of sight:
+ * pages often have several loading signs ready, and show one of them.
+ */
 export function hasReached(selector: string, state: string): boolean {
   const found = findAll(cssOf(selector));
-  if (state === "hidden") return !found.some(isVisible);
-  if (state === "visible") return found.some(isDrawn);
-  return found.length > 0 === (state !== "detached");
-}
-
-function isDrawn(element: Element): boolean {
-  // The agent can use these though they are not drawn: pages have their own buttons for files.
-  if (element.matches("option, input[type=file]")) return true;
-  // Ant Design's dialogs, and the options of its lists, are in boxes of no height. But an empty box of no height, such as
-  // one for results, is still to be filled.
-  const isFilled = element.matches("input, :has(*)") || element.textContent.trim() !== "";
-  return element.checkVisibility({ visibilityProperty: true }) && (isFilled || isVisible(element));
+  return state === "hidden" ? !found.some(isVisible) : found.length > 0 === (state !== "detached");
 }
 
 export function requireElement(selector: string, failure = `Element not found: ${selector}`): Element {

@@ -574,25 +574,20 @@ test("a reference never comes to mean another element", async () => {
   expect([cheap, dear]).not.toContain(await referenceTo("Dear", { action: "open", url: `${url}?again` }));
 });
 
-test("the agent waits until one of several dialogs is drawn, until none is, and until a list is filled", async () => {
+test("the agent waits until the last of several loading signs is out of sight", async () => {
   const url = site.page(
-    "/dialogs",
-    `<title>Dialogs</title><div class="dialog" hidden><p>Delete?</div>
-     <div class="dialog" id="payment" style="height: 0" hidden><p>Pay?</div>
-     <input type="file" hidden> <ul id="offers"> </ul>`,
+    "/loading",
+    `<title>Loading</title><p class="loading" hidden>Prices</p><p class="loading" id="offers">Offers</p>`,
   );
   const outcomes = await runBatch([
     { action: "open", url },
-    { action: "wait_for_selector", selector: "[type=file]", state: "visible" },
-    { action: "eval", script: "setTimeout(() => (payment.hidden = false), 300)" },
-    { action: "wait_for_selector", selector: ".dialog", state: "visible" },
-    { action: "eval", script: "setTimeout(() => (offers.innerHTML = '<li>9.50'), 300); payment.hidden" },
-    { action: "wait_for_selector", selector: "#offers", state: "visible" },
-    { action: "eval", script: "setTimeout(() => payment.remove(), 300); offers.innerText" },
-    { action: "wait_for_selector", selector: ".dialog p", state: "hidden" },
-    { action: "eval", script: "document.querySelectorAll('.dialog').length" },
+    { action: "eval", script: "setTimeout(() => (offers.hidden = true), 300)" },
+    { action: "wait_for_selector", selector: ".loading", state: "hidden" },
+    { action: "eval", script: "setTimeout(() => offers.remove(), 300); offers.hidden" },
+    { action: "wait_for_selector", selector: "#offers", state: "detached" },
+    { action: "eval", script: "document.querySelectorAll('.loading').length" },
   ]);
-  expect([4, 6, 8].map((at) => outcomes[at]?.data)).toEqual([false, "9.50", 1]);
+  expect([3, 5].map((at) => outcomes[at]?.data)).toEqual([true, 1]);
 });
 
 test("the element that bears the name is meant, not the first that contains it", async () => {

@@ -104,7 +104,7 @@ export class EntityWriter {
       const isShared = kind === "phone" || (kind === "email" && COMPANY_MAILBOX.test(normalized));
       const found = this.#db.get<StoredEntity>(
         `SELECT p.id, p.public_id AS publicId FROM entity_channels ch JOIN contacts p ON p.id = ch.contact_id
-         WHERE ch.normalized_value = ? AND ch.namespace = ? AND ch.kind = ? AND p.merged_into_id IS NULL
+         WHERE ch.normalized_value = ? AND ch.namespace = ? AND ch.kind IN (?, 'bounced') AND p.merged_into_id IS NULL
            AND (p.normalized_name = ? OR (? = 0 AND p.last_discovered_at IS NOT ?))
          ORDER BY p.normalized_name = ? DESC`,
         normalized,
@@ -174,6 +174,11 @@ export class EntityWriter {
         nullableJson(metadata),
       );
     }
+  }
+
+  hasBounced({ kind, value }: LeadChannelCandidate): boolean {
+    const address = normalizeChannel(kind, value);
+    return this.#db.count("entity_channels WHERE normalized_value = ? AND kind = 'bounced'", address) > 0;
   }
 
   refreshCompanyCounters(companyId: number, time: number): void {

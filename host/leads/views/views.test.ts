@@ -110,6 +110,18 @@ test("an address stays verified until it becomes another", () => {
   expect(leads.names({ query: "roth" })).toEqual(["Acme"]);
 });
 
+test("an address whose mails come back no longer counts, even if a source lists it again", () => {
+  const { leads, write } = agentAtWork();
+  const acme = company("Acme", { domain: "acme.de", channels: [channel("email", "Info@acme.de")] });
+  const eva = (position: string) =>
+    contact("Eva", acme, { position, channels: [channel("email", "eva@acme.de")] });
+  leads.search({ contacts: [eva("")] });
+  write("UPDATE agent_lead_channels SET kind = 'bounced' WHERE kind = 'email'");
+  expect(leads.search({ companies: [acme], contacts: [eva("Buyer")] })).toMatchObject({ contactsUpdated: 1 });
+  expect(leads.overview("Acme").company).toMatchObject({ email: null, emailCount: 0, contactCount: 1 });
+  expect(leads.rows("SELECT value FROM agent_lead_channels WHERE kind = 'email'")).toEqual([]);
+});
+
 test("a confirmed party becomes a company of its batch; a rejected one does not", () => {
   const { leads, staged, write } = agentAtWork();
   const candidates = "agent_lead_customs_candidates";

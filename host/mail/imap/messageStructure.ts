@@ -19,12 +19,18 @@ export function attachedParts(structure: MessageStructureObject | undefined): Me
   return partsOf(structure).filter((part) => isAttachment(part) || !/^text\/(plain|html)$/.test(part.type));
 }
 
-/** Apple's mail programs call an attached file "inline", older ones nothing, so any named application file counts. */
-export function hasAttachments(structure: MessageStructureObject | undefined): boolean {
-  return partsOf(structure).some((part) => {
-    const name = part.dispositionParameters?.filename || part.parameters?.name;
-    return isAttachment(part) || Boolean(name && part.type.startsWith("application/"));
-  });
+/**
+ * Apple's mail programs call attached files and photos "inline", older ones nothing, so any named one counts. A picture
+ * with a Content-ID, or beside the HTML in a "related" part, belongs to the HTML: mostly it is a logo.
+ */
+export function hasAttachments(structure: MessageStructureObject | undefined, container = ""): boolean {
+  if (!structure) return false;
+  const { type, id, childNodes = [], dispositionParameters, parameters } = structure;
+  if (type.startsWith("multipart/")) return childNodes.some((part) => hasAttachments(part, type));
+  const isFile = /^(application|audio|video)\//.test(type);
+  const isPhoto = type.startsWith("image/") && !id && container !== "multipart/related";
+  const name = dispositionParameters?.filename || parameters?.name;
+  return isAttachment(structure) || Boolean(name && (isFile || isPhoto));
 }
 
 /**

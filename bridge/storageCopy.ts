@@ -34,13 +34,16 @@ const storedRevision = () => Number(localStorage.getItem(REVISION));
 const storedValues = () => Object.entries(localStorage).filter(([name]) => !notCopied.has(name));
 
 function restore({ revision = 0, values = {} }: Partial<StorageCopy>): void {
-  if (storedRevision() >= revision) return;
+  const stored = localStorage.getItem(REVISION);
+  if (stored !== null && Number(stored) >= revision) return;
   // A storage with values but no revision comes from a program version that made no copies. The host's copy was then
   // made by a start that could not open this storage, so the storage is better.
-  if (localStorage.length === 0 || localStorage.getItem(REVISION) !== null) {
+  if (localStorage.length === 0 || stored !== null) {
     for (const [name] of storedValues()) if (!Object.hasOwn(values, name)) localStorage.removeItem(name);
     for (const [name, value] of Object.entries(values)) localStorage.setItem(name, value);
   }
+  // Also stored at the very first start, before anything else: the browser may lose the last values of that start, and
+  // the others then must not look like those of such a version.
   localStorage.setItem(REVISION, String(revision));
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, test } from "vitest";
@@ -10,7 +10,6 @@ let page: Page;
 beforeEach(async () => {
   host = await TestHost.start({ window: "headless" });
   page = await host.page();
-  await connectModel(page);
 });
 afterEach(() => host.dispose());
 
@@ -21,10 +20,12 @@ async function startAgain(): Promise<void> {
 
 const browserFile = (name: string) =>
   join(host.dataDirectory, "window", "Default", "Local Storage", "leveldb", name);
-const hasWritten = (text: string) =>
-  readdirSync(browserFile("")).some(
-    (name) => name.endsWith(".log") && readFileSync(browserFile(name)).includes(text),
-  );
+/** Of the browser's files, the one to which it has written this text last. */
+const writtenFile = (text: string) =>
+  readdirSync(browserFile(""))
+    .filter((name) => name.endsWith(".log"))
+    .map(browserFile)
+    .find((path) => readFileSync(path).includes(text));
 const copy = () => join(host.dataDirectory, "window-storage.json");
 
 /** As a program does that holds the files: the browser then keeps in memory what pages store. */
@@ -39,6 +40,7 @@ const press = (name: string) => page.getByRole("button", { name, exact: true }).
 const chosenModel = () => page.getByRole("button", { name: "DeepSeek V4 Pro", exact: true });
 
 test("settings outlast a damaged storage, and one that the browser could not open", async () => {
+  await connectModel(page);
   await host.quit();
   truncateSync(browserFile("CURRENT"));
   await startAgain();
@@ -61,14 +63,26 @@ test("settings outlast a damaged storage, and one that the browser could not ope
   await press("Edit For letters");
 });
 
+test("a model that is connected right after the first start stays, even if the browser loses its last values", async () => {
+  await until(() => writtenFile("tavo-guide-seen"));
+  const file = writtenFile("tavo-guide-seen") as string;
+  const { size } = statSync(file);
+  await connectModel(page);
+  await host.quit();
+  truncateSync(file, size);
+  await startAgain();
+  await chosenModel().waitFor();
+});
+
 test("what a version has stored that made no copies does not give way to an empty storage", async () => {
+  await connectModel(page);
   await page.evaluate(() => {
     localStorage.removeItem("tavo-storage-revision");
     localStorage.setItem("last-change", "1");
     Storage.prototype.setItem = () => {};
   });
   // A browser that ends within the second after a change can lose it, and here no copy makes up for that.
-  await until(() => hasWritten("last-change"));
+  await until(() => writtenFile("last-change"));
   await host.quit();
   rmSync(copy(), { force: true });
 

@@ -25,7 +25,7 @@ const RULES: Rule[] = [
   // before it is a line break in JSON ("\n"), so a key may begin right after it.
   secret(
     "openai-key",
-    /(?<!(?<!\\)[A-Za-z](?!sk-(?:[a-z\d]+-){0,2}[A-Za-z\d]{20}))sk-(?!ant-|(?:[a-z]+-){2}[a-z]+\b)[\w-]{20,}/g,
+    /(?<!(?<!\\)[A-Za-z](?!sk-(?:[a-z\d]+-){0,2}[A-Za-z\d]{20}))sk-(?!ant-|(?!(?:proj|svcacct|admin)-)(?:[a-z]+-){2}[a-z]+\b)[\w-]{20,}/g,
   ),
   secret("google-api-key", /AIza[\w-]{35}/g),
   secret("aws-access-key", /AKIA[A-Z\d]{16}/g),

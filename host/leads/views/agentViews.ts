@@ -17,8 +17,8 @@ const WRITABLE_VIEWS = {
     FROM contacts p JOIN companies c ON c.id = p.company_id
     WHERE ${active("c")} AND p.merged_into_id IS NULL`,
   agent_lead_channels: `
-    SELECT c.public_id AS company_id, p.public_id AS contact_id, ch.namespace, ch.kind, ch.raw_value AS value,
-      ch.is_verified
+    SELECT c.public_id AS company_id, p.public_id AS contact_id, ch.namespace, ch.kind,
+      ch.raw_value COLLATE NOCASE AS value, ch.is_verified
     FROM entity_channels ch JOIN companies c ON c.id = ch.company_id LEFT JOIN contacts p ON p.id = ch.contact_id
     WHERE ${active("c")} AND p.merged_into_id IS NULL`,
   agent_lead_followups: `

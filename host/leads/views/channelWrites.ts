@@ -1,5 +1,6 @@
 import { MAIN_CHANNELS } from "../database/channelSql.ts";
 import { EntityWriter } from "../ingest/EntityWriter.ts";
+import type { LeadChannelCandidate } from "../ingest/records.ts";
 import { normalizeChannel } from "../rules/identity.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
@@ -20,12 +21,7 @@ export const channelWriter: ViewWriter = {
     const contactId = write.contactOf(companyId);
     const channel = channelOf(write);
     const normalized = checkedValue(channel);
-    new EntityWriter(write.db).upsertChannels(
-      companyId,
-      contactId,
-      [{ ...channel, isPrimary: false }],
-      write.time,
-    );
+    addChannel(write, companyId, contactId, { ...channel, isPrimary: false });
     if (write.changes("is_verified")) {
       write.db.run(
         `UPDATE entity_channels SET is_verified = ?
@@ -85,8 +81,22 @@ export function addMainChannels(write: ViewWrite, companyId: number): void {
     // If the company already has this number as "mobile", it is not added again as "phone".
     const { kind } = own.find((each) => each.normalized_value === normalized) ?? channel;
     const seenLast = Math.max(write.time, ...own.map((each) => each.last_seen_at + 1));
-    new EntityWriter(db).upsertChannels(companyId, null, [{ ...channel, kind }], seenLast);
+    addChannel(write, companyId, null, { ...channel, kind }, seenLast);
   }
+}
+
+function addChannel(
+  { db, time }: ViewWrite,
+  companyId: number,
+  contactId: number | null,
+  channel: LeadChannelCandidate,
+  seenAt = time,
+): void {
+  const entities = new EntityWriter(db);
+  // Many companies' websites still show such an address.
+  if (entities.hasBounced(channel))
+    throw new Error(`Mails to ${channel.value} have come back. If it works again, change its kind to email`);
+  entities.upsertChannels(companyId, contactId, [channel], seenAt);
 }
 
 function channelOf(write: ViewWrite): Channel {

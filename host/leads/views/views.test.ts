@@ -120,6 +120,12 @@ test("an address whose mails come back no longer counts, even if a source lists 
   expect(leads.search({ companies: [acme], contacts: [eva("Buyer")] })).toMatchObject({ contactsUpdated: 1 });
   expect(leads.overview("Acme").company).toMatchObject({ email: null, emailCount: 0, contactCount: 1 });
   expect(leads.rows("SELECT value FROM agent_lead_channels WHERE kind = 'email'")).toEqual([]);
+  const verified = `INSERT INTO agent_lead_channels (company_id, namespace, kind, value, is_verified)
+    VALUES (${ACME}, 'email', 'email', 'info@acme.de', 1)`;
+  expect(() => write(verified)).toThrow("have come back");
+  write("UPDATE agent_lead_channels SET kind = 'email' WHERE value = 'info@acme.de'");
+  write(verified);
+  expect(leads.overview("Acme").company.email).toBe("info@acme.de");
 });
 
 test("a confirmed party becomes a company of its batch; a rejected one does not", () => {

@@ -184,6 +184,7 @@ test.each<[string, () => McpServerConfig, RegExp, string?]>([
     () => faultyServer("exits", { API_KEY: "sk-live-5521" }),
     /exited with code 3\nStarting…\nThe key \*\*\* has expired$/,
   ],
+  ["throws an error", () => faultyServer("throws"), /exited with code 1\n.*\nError: SHOP_ID is missing\n/s],
   ["never answers", () => ({ ...faultyServer("hangs"), timeout: 300 }), /did not answer within 0.3 s/],
   ["dies in mid-call", () => faultyServer("dies"), /exited with code 9\nOut of memory/],
   ["repeats its page", () => faultyServer("same-page"), /repeated cursor for tavo_same-page_/],

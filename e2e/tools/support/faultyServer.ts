@@ -8,6 +8,13 @@ if (fault === "exits") {
   process.exit(3);
 }
 
+/** Fails so deep in its code that Node prints as many lines about the place as it ever does. */
+function failWithin(depth: number): void {
+  if (depth === 0) throw new Error("SHOP_ID is missing");
+  failWithin(depth - 1);
+}
+if (fault === "throws") failWithin(10);
+
 let pages = 0;
 
 function answerTo(method: string, params: { protocolVersion?: string }): object | undefined {

@@ -21,6 +21,7 @@ import { NetworkDrive } from "../support/NetworkDrive.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestDisplay } from "../support/TestDisplay.ts";
 import { hostPlatform, spawnHost, TestHost, until } from "../support/TestHost.ts";
+import { TestWindow } from "../views/support/TestWindow.ts";
 
 let host: TestHost;
 afterEach(() => host?.dispose());
@@ -166,6 +167,16 @@ test.runIf(hostPlatform === "linux")(
     rmSync(programs, { recursive: true, maxRetries: 5 });
   },
 );
+
+test("a page that opens a window goes on once that is refused", async () => {
+  const desk = await TestWindow.open();
+  onTestFinished(() => desk.close());
+  // A second debugger would wake the new window, and the page with it.
+  await desk.browser.close();
+  const { session } = await desk.window.withLayers();
+  await session.send("Runtime.evaluate", { expression: "void open()", userGesture: true });
+  expect(await desk.window.evaluate("document.title = 'goes on'")).toBe("goes on");
+});
 
 describe.runIf(hostPlatform === "linux")("the first of several browsers", () => {
   const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));

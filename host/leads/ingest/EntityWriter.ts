@@ -150,7 +150,8 @@ export class EntityWriter {
 
   /**
    * Several companies can have the same number or address. But a contact's channel is stored only once, whichever
-   * company a source names for the contact.
+   * company a source names for the contact. Sources go on listing an address for years after its mails have begun to come
+   * back, so it is not added again.
    */
   upsertChannels(
     companyId: number,
@@ -160,7 +161,7 @@ export class EntityWriter {
   ): void {
     for (const { namespace, kind, value, isPrimary, metadata } of channels) {
       const normalized = normalizeChannel(kind, value);
-      if (!normalized) continue;
+      if (!normalized || this.hasBounced(normalized)) continue;
       this.#db.run(
         UPSERT_CHANNEL,
         time,
@@ -176,9 +177,8 @@ export class EntityWriter {
     }
   }
 
-  hasBounced({ kind, value }: LeadChannelCandidate): boolean {
-    const address = normalizeChannel(kind, value);
-    return this.#db.count("entity_channels WHERE normalized_value = ? AND kind = 'bounced'", address) > 0;
+  hasBounced(normalized: string): boolean {
+    return this.#db.count("entity_channels WHERE normalized_value = ? AND kind = 'bounced'", normalized) > 0;
   }
 
   refreshCompanyCounters(companyId: number, time: number): void {

@@ -181,14 +181,9 @@ export class LeadIngestion {
     const counts = { companiesCreated: 0, companiesUpdated: 0, contactsCreated: 0, contactsUpdated: 0 };
     const affected = new Set<number>();
 
-    const writeChannels = (companyId: number, contactId: number | null, channels: LeadChannelCandidate[]) => {
-      // Sources go on listing an address for years after its mails have begun to come back.
-      const working = channels.filter((channel) => !entities.hasBounced(channel));
-      entities.upsertChannels(companyId, contactId, working, time);
-    };
     const writeCompany = (facts: CompanyFacts, channels: LeadChannelCandidate[] = []) => {
       const company = entities.upsertCompany(facts, time);
-      writeChannels(company.id, null, channels);
+      entities.upsertChannels(company.id, null, channels, time);
       affected.add(company.id);
       return company;
     };
@@ -213,7 +208,7 @@ export class LeadIngestion {
       if (company.created) counts.companiesCreated++;
       const contact = entities.upsertContact(company.id, record, time);
       counts[contact.created ? "contactsCreated" : "contactsUpdated"]++;
-      writeChannels(company.id, contact.id, record.channels);
+      entities.upsertChannels(company.id, contact.id, record.channels, time);
       records.insertSourceRecord("contact", record, company.id, contact.id);
     }
     for (const record of trades) records.upsertTrade(record, writeParties("trade", record));

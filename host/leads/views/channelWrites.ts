@@ -1,6 +1,5 @@
 import { MAIN_CHANNELS } from "../database/channelSql.ts";
 import { EntityWriter } from "../ingest/EntityWriter.ts";
-import type { LeadChannelCandidate } from "../ingest/records.ts";
 import { normalizeChannel } from "../rules/identity.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
@@ -20,8 +19,13 @@ export const channelWriter: ViewWriter = {
     const companyId = write.company().id;
     const contactId = write.contactOf(companyId);
     const channel = channelOf(write);
-    const normalized = checkedValue(channel);
-    addChannel(write, companyId, contactId, { ...channel, isPrimary: false });
+    const normalized = addedValue(write, channel);
+    new EntityWriter(write.db).upsertChannels(
+      companyId,
+      contactId,
+      [{ ...channel, isPrimary: false }],
+      write.time,
+    );
     if (write.changes("is_verified")) {
       write.db.run(
         `UPDATE entity_channels SET is_verified = ?
@@ -73,7 +77,7 @@ export function addMainChannels(write: ViewWrite, companyId: number): void {
     const value = write.text(namespace);
     if (!value || !write.changes(namespace)) continue;
     const channel = { namespace, kind: MAIN_CHANNEL_KINDS[namespace], value, isPrimary: true };
-    const normalized = checkedValue(channel);
+    const normalized = addedValue(write, channel);
     const own = db.all<{ kind: string; normalized_value: string; last_seen_at: number }>(
       `SELECT * FROM entity_channels ch WHERE company_id = ? AND contact_id IS NULL AND ${MAIN_CHANNELS[namespace]}`,
       companyId,
@@ -81,27 +85,21 @@ export function addMainChannels(write: ViewWrite, companyId: number): void {
     // If the company already has this number as "mobile", it is not added again as "phone".
     const { kind } = own.find((each) => each.normalized_value === normalized) ?? channel;
     const seenLast = Math.max(write.time, ...own.map((each) => each.last_seen_at + 1));
-    addChannel(write, companyId, null, { ...channel, kind }, seenLast);
+    new EntityWriter(db).upsertChannels(companyId, null, [{ ...channel, kind }], seenLast);
   }
-}
-
-function addChannel(
-  { db, time }: ViewWrite,
-  companyId: number,
-  contactId: number | null,
-  channel: LeadChannelCandidate,
-  seenAt = time,
-): void {
-  const entities = new EntityWriter(db);
-  // Many companies' websites still show such an address.
-  if (entities.hasBounced(channel))
-    throw new Error(`Mails to ${channel.value} have come back. If it works again, change its kind to email`);
-  entities.upsertChannels(companyId, contactId, [channel], seenAt);
 }
 
 function channelOf(write: ViewWrite): Channel {
   const [namespace, kind] = [write.required("namespace").toLowerCase(), write.required("kind").toLowerCase()];
   return { namespace, kind, value: write.required("value") };
+}
+
+/** Refuses an address whose mails come back. Many companies' websites still show it. */
+function addedValue({ db }: ViewWrite, channel: Channel): string {
+  const normalized = checkedValue(channel);
+  if (new EntityWriter(db).hasBounced(normalized))
+    throw new Error(`Mails to ${channel.value} have come back. If it works again, change its kind to email`);
+  return normalized;
 }
 
 function checkedValue({ kind, value }: Channel): string {

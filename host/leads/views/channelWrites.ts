@@ -54,11 +54,12 @@ export const channelWriter: ViewWriter = {
     );
     const channel = channelOf(write);
     const normalized = checkedValue(channel);
-    // If the value changes, the new one has not been verified.
-    const isAnother = normalized !== stored.normalized_value || write.changes("kind");
+    const isCorrected = normalized !== stored.normalized_value;
+    // If the value changes, the new one has not been verified, and its mails have not come back.
+    const isAnother = isCorrected || write.changes("kind");
     db.update("entity_channels", stored.id, {
       namespace: channel.namespace,
-      kind: channel.kind,
+      kind: isCorrected && write.earlier("kind") === "bounced" ? "email" : channel.kind,
       raw_value: channel.value,
       normalized_value: normalized,
       is_verified: isAnother ? 0 : verifiedFlag(write),

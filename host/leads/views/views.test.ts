@@ -126,6 +126,10 @@ test("an address whose mails come back no longer counts, even if a source lists 
   write("UPDATE agent_lead_channels SET kind = 'email' WHERE value = 'info@acme.de'");
   write(verified);
   expect(leads.overview("Acme").company.email).toBe("info@acme.de");
+  write("UPDATE agent_lead_channels SET value = 'eva.roth@acme.de' WHERE value = 'eva@acme.de'");
+  expect(leads.rows("SELECT value, kind FROM agent_lead_channels WHERE contact_id NOT NULL")).toEqual([
+    ["eva.roth@acme.de", "email"],
+  ]);
 });
 
 test("a confirmed party becomes a company of its batch; a rejected one does not", () => {

@@ -25,7 +25,7 @@ interface ClientFailure {
 
 /**
  * Replaces the error of a failed connection by one that tells the user what he can do. It is chosen by the kind of the
- * error, never by the server's words: "550 Invalid User" is about a recipient, not about the password.
+ * error: "550 Invalid User" is about a recipient, not about the password. Only a busy server is known by its words.
  */
 export function explaining<Result>(work: Promise<Result>): Promise<Result> {
   return work.catch((failure) => {

@@ -21,9 +21,6 @@ export default defineConfig({
           exclude: notOurs,
           globalSetup: ["e2e/support/buildPages.ts"],
           runner: "e2e/support/EvidenceRunner.ts",
-          // Longer than for the other tests, since some of these go through a whole working day.
-          testTimeout: 10 * PATIENCE_MS,
-          hookTimeout: 10 * PATIENCE_MS,
         },
       },
     ],
@@ -35,7 +32,7 @@ export default defineConfig({
     silent: "passed-only",
     expect: { poll: { timeout: PATIENCE_MS } },
     // Each step that a test waits for has its own limit. This one only ends a test that hangs.
-    testTimeout: 2 * PATIENCE_MS,
-    hookTimeout: 2 * PATIENCE_MS,
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
   },
 });

@@ -32,9 +32,6 @@ import { turnOf } from "../tools/support/toolCalls.ts";
 import { ARCHIVE, DESCRIPTION, TestFeed } from "./support/TestFeed.ts";
 import { run, TestPackage } from "./support/TestPackage.ts";
 
-/** Hundreds of megabytes are packed and unpacked here. */
-const SLOW_MS = 300_000;
-
 describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a package", () => {
   let made: TestPackage;
   let archive: Buffer;
@@ -176,7 +173,7 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a 
     let page = await first.page();
     const button = (name: string) => page.getByRole("button", { name, exact: true });
 
-    await page.locator("[data-brand-badge]").getByText("50%").waitFor({ timeout: SLOW_MS });
+    await page.locator("[data-brand-badge]").getByText("50%").waitFor();
     await connectModel(page);
     model.play(["Here is your quotation."]);
     await page.locator(".composer-editor").fill("Quote 500 lamps");
@@ -192,7 +189,7 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a 
     expect(await panel.getByRole("progressbar").getAttribute("aria-valuenow")).toBe("50");
     expect(await accessibilityFaults(page)).toEqual([]);
     finishDownload();
-    await panel.getByRole("button", { name: "Restart to install" }).waitFor({ timeout: SLOW_MS });
+    await panel.getByRole("button", { name: "Restart to install" }).waitFor();
 
     // Neither the end of the download nor a check that fails later takes anything away.
     feed.files.delete(DESCRIPTION);
@@ -207,7 +204,7 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a 
     const { ended } = first;
     await page.locator("button[data-brand-badge]").click({ noWaitAfter: true });
     expect(await ended).toBe(0);
-    await until(() => existsSync(join(first.dataDirectory, "window", "DevToolsActivePort")), SLOW_MS);
+    await until(() => existsSync(join(first.dataDirectory, "window", "DevToolsActivePort")));
     page = await first.page();
     try {
       await page.getByRole("navigation").getByRole("button", { name: "Quote 500 lamps" }).click();
@@ -236,16 +233,16 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))("a 
       status: 500,
       error: { code: "UPDATE_DOWNLOAD_ERROR" },
     });
-    await until(() => incoming("*.gz").length > 0, SLOW_MS);
+    await until(() => incoming("*.gz").length > 0);
     await started.kill();
 
     feed.offer(made.version, archive);
     ({ started, version } = await restart());
     expect(version).toBe("1.0.0");
-    await until(() => incoming("unpacked/*").length > 0, SLOW_MS);
+    await until(() => incoming("unpacked/*").length > 0);
     await started.kill();
     // Its tar outlives it.
-    await until(() => !someProcessNames(join(program, "versions", ".incoming")), SLOW_MS);
+    await until(() => !someProcessNames(join(program, "versions", ".incoming")));
 
     ({ started, version } = await restart());
     expect(version).toBe("1.0.0");
@@ -335,7 +332,7 @@ END`);
 
     host = await TestHost.start({ launcher, env: { PATH, TAVOAGENT_AGENT_BROWSER: "" } });
     const runtimes = join(host.dataDirectory, "runtimes");
-    await until(() => existsSync(join(runtimes, "manifest.json")), SLOW_MS);
+    await until(() => existsSync(join(runtimes, "manifest.json")));
     const command = "command -v npm && npm --version";
     const [result, page] = await turnOf(
       new ChatClient(host, model),

@@ -7,21 +7,17 @@ import { TestDisplay } from "../support/TestDisplay.ts";
 test.skipIf(lacks("xvfb", "openbox", "xdotool", "zenity")).each([
   ["Return", true],
   ["Escape", false],
-])(
-  "the question box answers %s with %s",
-  async (key, expected) => {
-    const display = await TestDisplay.start();
-    onTestFinished(() => {
-      vi.unstubAllEnvs();
-      display.stop();
-    });
-    vi.stubEnv("DISPLAY", display.name);
-    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere");
-    const title = `Press ${key}`;
-    const answer = askQuestion({ title, message: "需要 <Python>", detail: "…", accept: "是", refuse: "否" });
-    const box = await display.act("search", "--sync", "--onlyvisible", "--name", title);
-    await display.act("windowactivate", "--sync", box, "key", key);
-    expect(await answer).toBe(expected);
-  },
-  120_000,
-);
+])("the question box answers %s with %s", async (key, expected) => {
+  const display = await TestDisplay.start();
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    display.stop();
+  });
+  vi.stubEnv("DISPLAY", display.name);
+  vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere");
+  const title = `Press ${key}`;
+  const answer = askQuestion({ title, message: "需要 <Python>", detail: "…", accept: "是", refuse: "否" });
+  const box = await display.act("search", "--sync", "--onlyvisible", "--name", title);
+  await display.act("windowactivate", "--sync", box, "key", key);
+  expect(await answer).toBe(expected);
+});

@@ -146,7 +146,6 @@ test.runIf(process.platform === "linux")(
       expect(existsSync(marker())).toBe(false);
     }
   },
-  180_000,
 );
 
 test.runIf(process.platform === "linux")(
@@ -167,5 +166,4 @@ test.runIf(process.platform === "linux")(
     port.close();
     await expect.poll(() => existsSync(marker())).toBe(true);
   },
-  180_000,
 );

@@ -247,8 +247,7 @@ describe("what is posted", () => {
     conversationDeleted.emit(id);
     await say("And now?");
     expect(messages().at(-1)).toMatchObject({ content: "Still here." });
-    // Sixty megabytes go through four processes, which takes minutes on a busy machine.
-  }, 400_000);
+  });
 
   test("a picture that cannot be stored refuses the turn", async () => {
     const data = Buffer.alloc(26 * 2 ** 20).toString("base64");

@@ -114,13 +114,16 @@ test("a file dialog that cannot be opened says so", async () => {
 test("a menu opens again while it still fades out", async () => {
   const devTools = await page.context().newCDPSession(page);
   await devTools.send("Animation.enable");
-  await devTools.send("Animation.setPlaybackRate", { playbackRate: 0.05 });
-  await page.getByRole("button", { name: "Attach" }).click();
+  const attach = page.getByRole("button", { name: "Attach" });
+  await attach.click();
+  await page.getByRole("menuitem").first().hover();
+  // It does not get on with fading until it has been pressed again.
+  await devTools.send("Animation.setPlaybackRate", { playbackRate: 0 });
   await page.keyboard.press("Escape");
   await page.locator('[role="menu"][data-state="closed"]').waitFor();
-  await page.getByRole("button", { name: "Attach" }).click();
+  await attach.click();
+  await page.locator('[role="menu"][data-state="open"]').waitFor();
   await devTools.send("Animation.setPlaybackRate", { playbackRate: 1 });
-  await page.getByRole("menuitem").first().hover();
   await page.keyboard.press("Escape");
   await page.getByRole("menu").waitFor({ state: "detached" });
 });

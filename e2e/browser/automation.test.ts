@@ -244,6 +244,23 @@ test("what a page does not take is told, with what to do about it", async () => 
   expect(await runBatch([{ action: "click", ref: "@e99" }, { action: "get_url" }])).toHaveLength(1);
 });
 
+test("a message reaches an editor that keeps its text in a model of its own", async () => {
+  const url = site.page(
+    "/own-text",
+    `<div contenteditable data-slate-node="value"></div><script>let hasPaste = false;
+     onpaste = () => { hasPaste = true };
+     onbeforeinput = (event) => {
+       event.preventDefault();
+       if (event.inputType !== "insertFromPaste" || hasPaste) say(event.dataTransfer.getData("text/plain"));
+     }</script>`,
+  );
+  await runBatch([
+    { action: "open", url },
+    { action: "fill", selector: "div", text: "请报价" },
+  ]);
+  await expect.poll(() => site.said).toContain("请报价");
+});
+
 test("a form that a page sends in its own way does not count as refused", async () => {
   const url = site.page(
     "/orders-by-hand",

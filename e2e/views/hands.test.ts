@@ -84,10 +84,15 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
 
     // First: the browser ends a turn of the wheel half a second late, and closes an open list with it.
     await moveTo(view, "button");
-    await display.act("click", 5);
-    await read(view, "scrollY").toBeGreaterThan(30);
-    await display.act("click", 4);
-    await read(view, "scrollY").toBe(0);
+    // Of some 1,500 new windows one did not scroll at the first turn. The cause is unknown, so the wheel turns on.
+    const turnWheel = (button: number, hasScrolled: string) =>
+      until(async () => {
+        await display.act("click", button);
+        await settle(view);
+        return view.evaluate(hasScrolled);
+      });
+    await turnWheel(5, "scrollY > 30");
+    await turnWheel(4, "scrollY === 0");
     await click(view, "button");
     await read(view, "window.hit").toBe(true);
     const pointer = () =>

@@ -247,11 +247,10 @@ test("what a page does not take is told, with what to do about it", async () => 
 test("a message reaches an editor that keeps its text in a model of its own", async () => {
   const url = site.page(
     "/own-text",
-    `<div contenteditable data-slate-node="value"></div><script>let hasPaste = false;
-     onpaste = () => { hasPaste = true };
-     onbeforeinput = (event) => {
+    `<div contenteditable data-slate-node="value"></div><script>onbeforeinput = (event) => {
        event.preventDefault();
-       if (event.inputType !== "insertFromPaste" || hasPaste) say(event.dataTransfer.getData("text/plain"));
+       const isTaken = event.inputType !== "insertFromPaste" && event.getTargetRanges().length > 0;
+       if (isTaken) say(event.dataTransfer.getData("text/plain"));
      }</script>`,
   );
   await runBatch([

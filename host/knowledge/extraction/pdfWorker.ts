@@ -10,14 +10,11 @@ answerAside(async (data: Uint8Array, goesOn) => {
   const fields = await fieldsOf(document);
   const { info } = await document.getMetadata();
   const isByCalc = Object(info).Creator === "Calc";
-  // On web pages, whatever has a place of its own is drawn last, be it a word or a whole column.
-  const isByBrowser = /^Skia/.test(Object(info).Producer);
   const pages: PlacedText[][] = [];
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
     const texts = await textsOn(page, fields);
-    const drawn = isByBrowser ? texts : withLateCells(texts);
-    pages.push(isByCalc ? rowsOf(texts, 0.5).flat() : besideTheirLabels(drawn));
+    pages.push(isByCalc ? rowsOf(texts, 0.5).flat() : besideTheirLabels(withLateCells(texts)));
     page.cleanup();
     goesOn();
   }
@@ -43,32 +40,37 @@ function rowsOf(texts: readonly PlacedText[], tolerance: number): PlacedText[][]
 }
 
 /**
- * Sorts a table by rows if some of its cells were drawn after their rows: such a cell stands between two texts that were
- * drawn one after the other. Calc draws its tables like this, and no longer names itself in a PDF that another program
- * has printed or merged. So do many invoices, which draw all labels before what belongs to them. What stands above and
- * below stays as it was drawn.
+ * Puts cells that were drawn after their rows into them: such a cell stands between two texts that were drawn one after
+ * the other. Calc draws its tables like this, and no longer names itself in a PDF that another program has printed or
+ * merged. So do browsers, where a word or cell has a place of its own. Everything else stays as it was drawn.
  */
 function withLateCells(texts: PlacedText[]): PlacedText[] {
-  const rows = texts.flatMap(({ x, y, width, size }, first) => {
-    const next = texts[first + 1];
-    // Narrower gaps don't count, because LibreOffice Writer draws symbols of another font after their line.
-    if (!next || Math.abs(next.y - y) > 0.2 * size || next.x - x - width < 5 * size) return [];
-    const last = texts.findLastIndex(
-      (text) => text.x > x + width && text.x < next.x && Math.abs(text.y - y) < 0.7 * size,
-    );
-    return last > first ? [{ first, last }] : [];
-  });
-  if (!rows[0]) return texts;
-  const { first } = rows[0];
-  const last = Math.max(...rows.map((row) => row.last));
-  // A single row may be a footer, drawn first, whose page number was added last: the page between them is no table.
-  const isDrawn = (_: PlacedText, place: number) =>
-    rows.length > 1 ? place >= first && place <= last : place === first || place === last;
-  const heights = texts.filter(isDrawn).map(({ y }) => y);
-  const [top, bottom] = [Math.max(...heights), Math.min(...heights)];
-  const isInTable = ({ y, size }: PlacedText) => y < top + size / 2 && y > bottom - size / 2;
-  const table = rowsOf(texts.filter(isInTable), 0.5).flat();
-  return texts.filter((text) => !isInTable(text)).toSpliced(texts.findIndex(isInTable), 0, ...table);
+  const places = new Map(texts.map((text, place) => [text, place]));
+  const placeOf = (text: PlacedText) => places.get(text) ?? 0;
+  const rows = rowsOf(texts, 0.5);
+  const late = new Set<PlacedText>();
+  const ends = new Set<PlacedText>();
+  for (const row of rows) {
+    for (const [column, left] of row.entries()) {
+      const next = texts[placeOf(left) + 1] ?? left;
+      for (const text of row.slice(column + 1, Math.max(row.indexOf(next), 0))) {
+        if (placeOf(text) < placeOf(next) || text.x < left.x + left.width) continue;
+        late.add(text);
+        ends.add(next);
+      }
+    }
+  }
+  // The further lines of such a cell, and late cells at the edge of the table, were drawn together with it.
+  const isNear = (one: PlacedText, other: PlacedText) =>
+    !ends.has(one) && Math.abs(one.y - other.y) < 1.5 * other.size;
+  const blocks = blocksOf(texts, isNear).filter((block) => block.some((text) => late.has(text)));
+  const moved = new Set(blocks.flat());
+  let place = 0;
+  for (const text of rows.flat()) {
+    if (moved.has(text)) places.set(text, place);
+    else place = placeOf(text);
+  }
+  return rows.flat().toSorted((one, other) => placeOf(one) - placeOf(other));
 }
 
 /**
@@ -88,7 +90,7 @@ function besideTheirLabels(texts: PlacedText[]): PlacedText[] {
     }
   }
   const isValue = (text: PlacedText) => lefts.has(text) && text.width < 12 * text.size;
-  const blocks = blocksOf(texts).filter((block) => block.every(isValue));
+  const blocks = blocksOf(texts, isAboveOrBelow).filter((block) => block.every(isValue));
   const values = new Set(blocks.flat());
   const places = new Map(texts.map((text, place) => [text, place]));
   const placeOf = (text: PlacedText) => places.get(text) ?? 0;
@@ -99,13 +101,20 @@ function besideTheirLabels(texts: PlacedText[]): PlacedText[] {
   return texts.toSorted((one, other) => placeOf(one) - placeOf(other) || one.x - other.x);
 }
 
-/** The texts that were drawn one after another, above or below each other. */
-function blocksOf(texts: readonly PlacedText[]): PlacedText[][] {
+function isAboveOrBelow(one: PlacedText, other: PlacedText): boolean {
+  return one.x < other.x + other.width && other.x < one.x + one.width;
+}
+
+/** The texts that were drawn one after another, each standing to the last one as `isNext` says. */
+function blocksOf(
+  texts: readonly PlacedText[],
+  isNext: (one: PlacedText, other: PlacedText) => boolean,
+): PlacedText[][] {
   const blocks: PlacedText[][] = [];
   for (const text of texts) {
     const block = blocks.at(-1);
     const last = block?.at(-1);
-    if (last && last.x < text.x + text.width && text.x < last.x + last.width) block?.push(text);
+    if (last && isNext(last, text)) block?.push(text);
     else blocks.push([text]);
   }
   return blocks;

@@ -322,7 +322,8 @@ END`);
     const npm = dirname(dirname(realpathSync((await run("sh", ["-c", "command -v npm"])).stdout.trim())));
     mkdirSync(join(node, "bin"), { recursive: true });
     mkdirSync(join(node, "lib", "node_modules"), { recursive: true });
-    await run("cp", ["-l", join(running, "bin", "node"), join(node, "bin")]);
+    // No link: others that link the same file change its time, and `tar` refuses a file that changes.
+    await run("cp", [join(running, "bin", "node"), join(node, "bin")]);
     await run("cp", ["-rL", npm, join(node, "lib", "node_modules", "npm")]);
     for (const name of ["npm", "npx"]) {
       symlinkSync(`../lib/node_modules/npm/bin/${name}-cli.js`, join(node, "bin", name));

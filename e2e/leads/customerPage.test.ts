@@ -222,6 +222,10 @@ describe.skipIf(lacksDovecot())("the customer page", () => {
     await page.getByLabel("Next follow-up").fill("0020-01-02");
     await page.keyboard.press("Escape");
     await press("Cancel", page.getByRole("alertdialog"));
+    const screen = await page.context().newCDPSession(page);
+    await screen.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x: 5, y: 400 }] });
+    await screen.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+    await press("Cancel", page.getByRole("alertdialog"));
     await open("crane");
     await sees("buy@crane.example", drawer());
     await openBatch("lamps");

@@ -52,7 +52,7 @@ test("a picture from an MCP server stands in the answer, also later, and a deliv
 test("a picture from anywhere on the computer is drawn, also a drawing, and one whose name does not say what it is", async () => {
   const { host, model, page } = window;
   const drawing =
-    '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>';
+    '<svg xmlns="http://www.w3.org/2000/svg" width="200" height="150"><rect width="200" height="150"/></svg>';
   const pixel =
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=";
   writeFileSync(join(host.home, "sales.svg"), drawing);
@@ -61,5 +61,8 @@ test("a picture from anywhere on the computer is drawn, also a drawing, and one 
   await sendMessage(page, "Show me the sales");
   const widthOf = (name: string) =>
     page.getByRole("img", { name }).evaluate((image: HTMLImageElement) => image.naturalWidth);
-  await expect.poll(() => Promise.all(["Sales", "Stamp"].map(widthOf))).toEqual([40, 1]);
+  await expect.poll(() => Promise.all(["Sales", "Stamp"].map(widthOf))).toEqual([200, 1]);
+  // The second press lands beside the picture, which by then is in the middle of the window.
+  await page.getByRole("img", { name: "Sales" }).dblclick();
+  await page.getByRole("dialog", { name: "Sales" }).getByRole("button", { name: "Close" }).click();
 });

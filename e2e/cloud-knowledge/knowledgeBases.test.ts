@@ -141,8 +141,8 @@ test("a refused switch goes back, and a refused deletion says so", async () => {
   await app.press("Delete");
   await app.sees("It could not be deleted");
   await app.press("Delete");
+  await expect.poll(() => knowledge.bases).toEqual([catalogue]);
   await button("Preislisten").waitFor({ state: "detached" });
-  expect(knowledge.bases).toEqual([catalogue]);
 });
 
 test("an expired service closes the page to the keyboard too", async () => {

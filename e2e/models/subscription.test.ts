@@ -42,8 +42,12 @@ beforeEach(async () => {
     }
   });
   other = createServer();
+  // Another run of the tests beside this one may hold the port, and would let it go while it is needed here.
   const listen = (server: Server, port = 0) =>
-    new Promise<void>((resolve) => server.once("error", () => resolve()).listen(port, "127.0.0.1", resolve));
+    new Promise<void>((resolve) => {
+      const tryAgain = () => setTimeout(() => server.listen(port, "127.0.0.1"), 100);
+      server.on("error", tryAgain).listen(port, "127.0.0.1", resolve);
+    });
   await Promise.all([listen(signIn), listen(other, 1455)]);
   models = await ModelServer.start();
   models.models = [{ slug: "gpt-9", display_name: "GPT-9", input_modalities: ["text", "image"] }];

@@ -90,6 +90,7 @@ describe.skipIf(lacksDovecot())("the question before a first mail", () => {
     await question().getByText("First mail to hal@buyer.example").waitFor();
     await reload(page);
     await page.getByRole("navigation").getByRole("button", { name: "Offer our lamps" }).click();
+    await page.getByText("And Hal", { exact: true }).waitFor();
     await sendMessage(page, "Go on");
     await answer("I ask again.");
     const request = JSON.stringify(model.requests.at(-1)?.body.messages);

@@ -265,7 +265,7 @@ test("a form that a page sends in its own way does not count as refused", async 
     "/orders-by-hand",
     `<form onsubmit="article.value = ''; article.focus(); checkValidity(); return false">
      <input id="article" required value="GL-20"><button id="add">Add</button></form>
-     <form><input required><button id="register" onclick="queueMicrotask(() => form.remove())">Register</button></form>
+     <form><input required><button id="register" onclick="queueMicrotask(() => (form.hidden = true))">Register</button></form>
      <form action="/sent"><input required><button id="own" onclick="form.submit()">Send</button></form>`,
   );
   const outcomes = await runBatch([

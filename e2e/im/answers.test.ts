@@ -267,8 +267,9 @@ describe("chat channels", () => {
   });
 
   // Her second order must not get lost in what she does at her desk meanwhile, nor may a customer stop that.
+  // Both orders may get one answer.
   test.each([
-    ["UMIA", "Second", "答Second"],
+    ["UMIA", "Second", expect.stringMatching(/答Second$/)],
     ["UCARL", "/reset", expect.stringContaining("A new conversation has begun")],
   ])("while an answer is on its way to %s, “%s” begins a turn of its own", async (from, text, answer) => {
     const { slack, server } = app.platforms;

@@ -350,8 +350,13 @@ describe("scheduled tasks", () => {
   test("a result that has not arrived is told among the runs", async () => {
     await openTask();
     const refusal = new PlatformAnswer(400, { code: 230002, msg: "Bot not in chat" });
-    app.platforms.server.answerNext("/open-apis/im/v1/messages", refusal);
+    const answer = Promise.withResolvers<object>();
+    app.platforms.server.answerNext("/open-apis/im/v1/messages", answer.promise);
     (await runSilently())();
+    await detail().getByText("Completed").waitFor();
+    // The task would not run again yet.
+    expect(await detail().getByRole("button", { name: "Run now" }).isDisabled()).toBe(true);
+    answer.resolve(refusal);
     await detail().getByText("The result could not be sent").waitFor();
     await expect
       .poll(lastRun)

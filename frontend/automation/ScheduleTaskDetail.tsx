@@ -1,5 +1,5 @@
 import { Pencil, Play, Trash2, X } from "lucide-react";
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, useRef, useSyncExternalStore } from "react";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { useProjectStore } from "../conversations/projects/projectStore.ts";
 import { useIMChannelStore } from "../im/store/channelStore.ts";
@@ -39,6 +39,7 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
     workspacePath,
     outputChannelId,
   } = task;
+  const isRunning = useSyncExternalStore(schedulerEngine.subscribe, () => schedulerEngine.isTaskRunning(id));
 
   const remove = async () => {
     const isSure = await requestFrontendConfirmation({
@@ -82,11 +83,7 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
         </Button>
       </header>
       <div className="flex items-center gap-2 px-5 pb-3">
-        <Button
-          size="sm"
-          disabled={runs[0]?.status === "running"}
-          onClick={() => void schedulerEngine.runNow(id)}
-        >
+        <Button size="sm" disabled={isRunning} onClick={() => void schedulerEngine.runNow(id)}>
           <Play size={13} />
           {texts.runNow}
         </Button>

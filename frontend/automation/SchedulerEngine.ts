@@ -1,4 +1,5 @@
 import { TAB_ENTERED } from "../../shared/pages.ts";
+import { Signal } from "../../shared/Signal.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { pageStorage } from "../conversations/storage/pageStorage.ts";
 import { realtimeClient } from "../shell/api/RealtimeClient.ts";
@@ -32,6 +33,8 @@ export class SchedulerEngine {
   readonly #run: typeof runScheduledTask;
   /** The time at which each running task began, by the task's id. */
   readonly #runningTasks = new Map<string, number>();
+  /** Emitted when `isTaskRunning` has changed for a task. */
+  readonly #runningChanged = new Signal();
   /**
    * Tasks that are due but wait because too many others are running. They are remembered here, because a new list from
    * the host may already have their next time.
@@ -105,19 +108,24 @@ export class SchedulerEngine {
     this.tick();
   }
 
+  /** A run goes on until its result is sent, so the task may still be running when its record says "completed". */
   isTaskRunning(taskId: string): boolean {
     return this.#runningTasks.has(taskId);
   }
 
+  readonly subscribe = (listener: () => void): (() => void) => this.#runningChanged.on(listener);
+
   async #execute(task: ScheduledTask): Promise<void> {
     this.#waitingTasks.delete(task.id);
     this.#runningTasks.set(task.id, Date.now());
+    this.#runningChanged.emit();
     const ended = this.#run(task, (ids) => this.runSoon(ids));
     // When the window closes, its runs stop. The page waits a moment, so that the host still learns how they ended.
     const release = onFlush(() => ended);
     await ended;
     release();
     this.#runningTasks.delete(task.id);
+    this.#runningChanged.emit();
     this.tick();
   }
 

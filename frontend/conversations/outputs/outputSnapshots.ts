@@ -25,12 +25,8 @@ const conversationOutputGateway = new ConversationOutputGateway(
   async (inputs) => (await resolveConversationOutputs(inputs)).results,
 );
 
+/** For each conversation, settles once the host has written down every file that was captured for it so far. */
 const captures = new Map<string, Promise<unknown>>();
-
-/** Settles once the host has written down every file that was captured for the conversation so far. */
-export async function capturesEnded(conversationId: string): Promise<void> {
-  await captures.get(conversationId);
-}
 
 function capture(
   conversationId: string,
@@ -121,12 +117,19 @@ export function snapshotCodeBlockSave(
 }
 
 /** Where a file that a message names can be read now. */
-export function resolveFileSource(
+export async function resolveFileSource(
   conversationId: string | undefined,
   originalPath: string,
   workspacePath: string | null,
 ): Promise<OutputFileSource> {
-  return conversationOutputGateway.resolve({ conversationId, originalPath, workspacePath });
+  const input = { conversationId, originalPath, workspacePath };
+  const source = await conversationOutputGateway.resolve(input);
+  const captured = captures.get(conversationId ?? "");
+  if (source.status === "available" || !captured) return source;
+  // A file in another folder is found only after the host has noted that it belongs to the conversation. The turn can
+  // end before that.
+  await captured;
+  return conversationOutputGateway.resolve(input);
 }
 
 /** The bytes of an image that a message names, also when the file itself has moved since. */

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isUserFacingDeliverablePath } from "../../../shared/fileEffects.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { capturesEnded, resolveFileSource } from "../../conversations/outputs/outputSnapshots.ts";
+import { resolveFileSource } from "../../conversations/outputs/outputSnapshots.ts";
 import { isImageFile } from "../../messages/files/fileTypes.ts";
 import { writtenFiles } from "../../messages/files/turnDeliverables.ts";
 import type { Stop } from "../../shell/features/Feature.ts";
@@ -35,13 +35,7 @@ function lastDeliverable(messages: readonly ChatMessage[]): string | undefined {
 }
 
 async function show(conversationId: string, path: string, workspacePath: string | null): Promise<void> {
-  let source = await resolveFileSource(conversationId, path, workspacePath);
-  if (source.status !== "available") {
-    // A file in another folder is found only after the host has noted that it belongs to the conversation. The turn can
-    // end before that.
-    await capturesEnded(conversationId);
-    source = await resolveFileSource(conversationId, path, workspacePath);
-  }
+  const source = await resolveFileSource(conversationId, path, workspacePath);
   const isStillOpen = useChatStore.getState().activeConversationId === conversationId;
   if (source.status !== "available" || !isStillOpen || isTypingInWorkbench()) return;
   usePreviewStore.getState().openPreview(source.path, false);

@@ -47,25 +47,31 @@ function restore({ revision = 0, values = {} }: Partial<StorageCopy>): void {
   localStorage.setItem(REVISION, String(revision));
 }
 
+/**
+ * Makes a copy even if nothing seems to have changed. The browser may have written a value that was there for a moment,
+ * and lose the next one.
+ */
 async function renew(): Promise<void> {
   clearTimeout(waiting);
   waiting = undefined;
-  const values = Object.fromEntries(storedValues());
-  const text = JSON.stringify(values);
-  if (text === copied) return;
+  const values = storedValues();
   const revision = storedRevision() + 1;
   // Stored before the host gets the copy: if the storage is full, this throws, and the host's copy never has a higher
   // revision than the storage.
   localStorage.setItem(REVISION, String(revision));
-  await desktop.invoke("window:copy-storage", { revision, values } satisfies StorageCopy);
-  copied = text;
+  const copy: StorageCopy = { revision, values: Object.fromEntries(values) };
+  await desktop.invoke("window:copy-storage", copy);
+  copied = JSON.stringify(values);
 }
 
-// A copy that fails, for example because the disk is full, is made at the next change.
-const tryToRenew = () => renew().catch(() => {});
+function renewIfChanged(): void {
+  waiting = undefined;
+  // A copy that fails, for example because the disk is full, is made at the next change.
+  if (JSON.stringify(storedValues()) !== copied) renew().catch(() => {});
+}
 
 function renewSoon(): void {
-  waiting ??= setTimeout(tryToRenew, AFTER_CHANGE_MS);
+  waiting ??= setTimeout(renewIfChanged, AFTER_CHANGE_MS);
 }
 
 try {
@@ -74,6 +80,6 @@ try {
   console.error("What the page had stored could not be brought back", error);
 }
 // When the page last ended, the newest values in `localStorage` may not have reached the host's copy yet.
-waiting = setTimeout(tryToRenew, AFTER_START_MS);
+waiting = setTimeout(renewIfChanged, AFTER_START_MS);
 
 export const storageCopyBridge: StorageCopyBridge = { renew, renewSoon };

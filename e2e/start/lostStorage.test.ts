@@ -1,7 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterEach, beforeEach, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { connectModel } from "../support/connectModel.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 
@@ -72,6 +72,19 @@ test("a model that is connected right after the first start stays, even if the b
   truncateSync(file, size);
   await startAgain();
   await chosenModel().waitFor();
+});
+
+test("a value that was there for a moment stays gone, even if the browser loses that", async () => {
+  await until(() => existsSync(copy()));
+  await page.evaluate(() => localStorage.setItem("opening", "offer.pdf"));
+  await until(() => writtenFile("offer.pdf"));
+  const file = writtenFile("offer.pdf") as string;
+  const { size } = statSync(file);
+  await page.evaluate(() => localStorage.removeItem("opening"));
+  await host.quit();
+  truncateSync(file, size);
+  await startAgain();
+  expect(await page.evaluate(() => localStorage.getItem("opening"))).toBeNull();
 });
 
 test("what a version has stored that made no copies does not give way to an empty storage", async () => {

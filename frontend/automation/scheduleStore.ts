@@ -70,7 +70,11 @@ export const useScheduleStore = create<ScheduleStore>()(
       replaceTasks: (tasks) =>
         set((state) => {
           state.tasks = Object.fromEntries(
-            tasks.map((task) => [task.id, { ...task, runs: newestRuns(task.runs) }]),
+            // Merged, since a run may have begun after the host had made its list.
+            tasks.map((task) => [
+              task.id,
+              { ...mergeTask(state.tasks[task.id], task), nextRunAt: task.nextRunAt },
+            ]),
           );
           state.isLoaded = true;
           if (!state.tasks[state.selectedTaskId ?? ""]) state.selectedTaskId = undefined;

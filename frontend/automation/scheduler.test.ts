@@ -34,7 +34,10 @@ const run = (id: string, startedAt: number, more: Partial<ScheduledTaskRun> = {}
   ...more,
 });
 
-beforeEach(() => void vi.useFakeTimers({ now: NOON }));
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOON });
+  useScheduleStore.setState({ tasks: {} });
+});
 afterEach(() => void vi.useRealTimers());
 
 test("a task never runs twice at once, its next run counts from the end, and after a sleep it runs once", async () => {
@@ -97,8 +100,8 @@ test("of many tasks that are due at once some wait, and each runs once, also whe
     await vi.advanceTimersByTimeAsync(MINUTE);
   }
   expect([...begun.keys()]).toEqual(["a", "b", "c", "d", "f"]);
-  expect(Object.values(useScheduleStore.getState().tasks).map(({ totalRuns }) => totalRuns)).toEqual([
-    0, 0, 0, 1, 1,
+  expect(Object.values(useScheduleStore.getState().tasks).map(({ runs }) => runs.length)).toEqual([
+    1, 1, 1, 1, 1,
   ]);
   engine.stop();
 });

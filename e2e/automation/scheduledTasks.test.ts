@@ -363,6 +363,15 @@ describe("scheduled tasks", () => {
       .toMatchObject({ status: "completed", error: expect.stringContaining("Bot not in chat") });
   });
 
+  test("a task that another browser is still running does not run a second time", async () => {
+    const ids = { id: "run", scheduledTaskId: "task", conversationId: "elsewhere" };
+    const runs = [{ ...ids, startedAt: Date.now(), status: "running" } as const];
+    await app.host.call(createSchedule, { ...TASK, schedule: { frequency: "manual" }, runs });
+    await press("Scheduled tasks");
+    await card().click();
+    expect(await detail().getByRole("button", { name: "Run now" }).isDisabled()).toBe(true);
+  });
+
   test("after a crash the run reads as failed, and one that makes it good, if the user says so, knows who has had a mail", async () => {
     const server = { host: "127.0.0.1", port: smtp.port, security: "tls" } as const;
     const account = { email: "li@trader.example", credential: "code", imap: server, smtp: server };

@@ -83,7 +83,12 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
         </Button>
       </header>
       <div className="flex items-center gap-2 px-5 pb-3">
-        <Button size="sm" disabled={isRunning} onClick={() => void schedulerEngine.runNow(id)}>
+        <Button
+          size="sm"
+          // The record also tells of a run that goes on in another browser.
+          disabled={isRunning || runs[0]?.status === "running"}
+          onClick={() => void schedulerEngine.runNow(id)}
+        >
           <Play size={13} />
           {texts.runNow}
         </Button>

@@ -73,26 +73,23 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
     view.setZoom(zoom);
     await read(view, "innerWidth").toBeCloseTo(desk.bounds.width / zoom, -0.7);
     await settle(view);
-    const clip = { x: desk.bounds.x + 4, y: desk.bounds.y + 4, width: 1, height: 8 };
-    await expect
-      .poll(async () => {
-        const { data, width, height } = PNG.sync.read(await desk.page.screenshot({ clip }));
-        const reds = Array.from({ length: height }, (_, row) => data[row * width * 4] ?? 0);
-        return reds.slice(1).every((red, row) => Math.abs(red - (reds[row] ?? 0)) > 200);
-      })
-      .toBe(true);
+    // Of the whole window: for a picture of a part, the browser shifts the page for a moment. A wheel turned meanwhile
+    // misses the view, and goes on missing it until it has rested.
+    const isSharp = async () => {
+      const { data, width } = PNG.sync.read(await desk.page.screenshot());
+      const density = width / (await desk.page.evaluate<number>("innerWidth"));
+      const start = ((desk.bounds.y + 4) * width + desk.bounds.x + 4) * density;
+      const reds = Array.from({ length: 8 }, (_, row) => data[(start + row * width) * 4] ?? 0);
+      return reds.slice(1).every((red, row) => Math.abs(red - (reds[row] ?? 0)) > 200);
+    };
+    await expect.poll(isSharp).toBe(true);
 
     // First: the browser ends a turn of the wheel half a second late, and closes an open list with it.
     await moveTo(view, "button");
-    // Of some 1,500 new windows one did not scroll at the first turn. The cause is unknown, so the wheel turns on.
-    const turnWheel = (button: number, hasScrolled: string) =>
-      until(async () => {
-        await display.act("click", button);
-        await settle(view);
-        return view.evaluate(hasScrolled);
-      });
-    await turnWheel(5, "scrollY > 30");
-    await turnWheel(4, "scrollY === 0");
+    await display.act("click", 5);
+    await read(view, "scrollY").toBeGreaterThan(30);
+    await display.act("click", 4);
+    await read(view, "scrollY").toBe(0);
     await click(view, "button");
     await read(view, "window.hit").toBe(true);
     const pointer = () =>

@@ -16,13 +16,16 @@ export interface PageMetrics {
  * density, which is wasted work.
  */
 const MAX_DENSITY = 4;
+const SCREEN_SIDE = 4000;
+
+let screens = 0;
 
 /**
  * The size and sharpness in which a page is drawn.
  *
  * The browser draws a page with the density of the screen that its window is on, whatever density is emulated. So the
- * window is moved to a virtual screen with the density that is needed. Older browsers can't create one. There the page
- * is drawn enlarged, which is as sharp except in frames of other sites.
+ * window gets a virtual screen of its own, which takes on the density that is needed. Older browsers can't do that.
+ * There the page is drawn enlarged, which is as sharp except in frames of other sites.
  */
 export class PageSurface {
   readonly resized = new Signal();
@@ -32,7 +35,8 @@ export class PageSurface {
   readonly #target: PageTarget;
   readonly #home: Promise<{ windowId: number; density: number }>;
   #metrics: PageMetrics | undefined;
-  #screenLeft = 0;
+  /** The id of the window's own screen. */
+  #screen: Promise<string | undefined> | undefined;
 
   constructor(process: ViewProcess, target: PageTarget) {
     this.#process = process;
@@ -58,18 +62,16 @@ export class PageSurface {
     const { session } = this.#target;
     const home = await this.#home;
     const wanted = Math.min(Math.max(scale, 1), MAX_DENSITY);
-    const screen = wanted === home.density ? undefined : await this.#process.screenOf(wanted);
+    // A screen on macOS has a whole number as its density.
+    const possible = process.platform === "darwin" ? Math.floor(wanted) : wanted;
+    if (possible !== home.density) this.#screen ??= this.#moveToOwnScreen();
+    const screenId = await this.#screen;
     if (metrics !== this.#metrics) return;
-    const { left, devicePixelRatio: density } = screen ?? { left: 0, devicePixelRatio: home.density };
-    const moves = left !== this.#screenLeft;
-    this.#screenLeft = left;
+    const density = screenId ? possible : home.density;
     this.density = density;
     await Promise.all([
-      moves &&
-        this.#process.connection.send("Browser.setWindowBounds", {
-          windowId: home.windowId,
-          bounds: { left, top: 0, width: 500, height: 300 },
-        }),
+      screenId &&
+        this.#process.connection.send("Emulation.updateScreen", { screenId, devicePixelRatio: density }),
       session.send("Emulation.setDeviceMetricsOverride", {
         width: Math.ceil(width / scale),
         height: Math.ceil(height / scale),
@@ -87,6 +89,31 @@ export class PageSurface {
       }),
     ]);
     this.resized.emit();
+  }
+
+  /** The new screen has the density of the first one, so the page looks the same until both are set anew. */
+  async #moveToOwnScreen(): Promise<string | undefined> {
+    const { connection } = this.#process;
+    const { windowId, density } = await this.#home;
+    const left = ++screens * SCREEN_SIDE;
+    try {
+      const { screenInfo } = await connection.send<Protocol.Emulation.AddScreenResponse>(
+        "Emulation.addScreen",
+        { left, top: 0, width: SCREEN_SIDE, height: SCREEN_SIDE, devicePixelRatio: density },
+      );
+      const screenId = screenInfo.id;
+      void this.#target.session.ended.then(() =>
+        connection.send("Emulation.removeScreen", { screenId }).catch(() => {}),
+      );
+      await connection.send("Emulation.updateScreen", { screenId });
+      await connection.send("Browser.setWindowBounds", {
+        windowId,
+        bounds: { left, top: 0, width: 500, height: 300 },
+      });
+      return screenId;
+    } catch {
+      return undefined;
+    }
   }
 
   async capture(area?: Rectangle): Promise<Buffer> {

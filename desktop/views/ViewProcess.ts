@@ -43,7 +43,6 @@ type Attached = Protocol.Target.AttachToTargetResponse;
 
 const START_LIMIT_MS = 60_000;
 const STRAY_MS = 3000;
-const SCREEN_SIDE = 4000;
 
 const viewArguments = [
   "--no-startup-window",
@@ -81,7 +80,6 @@ export class ViewProcess {
   readonly #browser: BrowserProcess;
   /** New pages without an opener. `createPage` takes its own from here; the others belong to an outside program. */
   readonly #unclaimed = new Map<string, DevToolsSession>();
-  readonly #screens = new Map<number, Promise<Protocol.Emulation.ScreenInfo | undefined>>();
   readonly #creations = new Set<Promise<unknown>>();
   readonly #program: string;
   /** Outside programs that control the whole browser, not a single page. */
@@ -237,6 +235,9 @@ export class ViewProcess {
     const { targetId } = await connection.send<{ targetId: string }>("Target.createTarget", {
       url: "about:blank",
       newWindow: true,
+      // On the first screen. Without a place, it would appear beside the last window, on that one's screen.
+      left: 0,
+      top: 0,
       ...context,
     });
     const session = this.#unclaimed.get(targetId) ?? (await this.attach(targetId));
@@ -249,29 +250,6 @@ export class ViewProcess {
       connection.endSession(session.id);
     };
     return { targetId, session, close };
-  }
-
-  /** A virtual screen of this pixel density, beside the others. Undefined in older browsers, which can't create one. */
-  screenOf(density: number): Promise<Protocol.Emulation.ScreenInfo | undefined> {
-    const known = this.#screens.get(density);
-    if (known) return known;
-    const place = {
-      left: (this.#screens.size + 1) * SCREEN_SIDE,
-      top: 0,
-      width: SCREEN_SIDE,
-      height: SCREEN_SIDE,
-    };
-    const screen = this.connection
-      .send<Protocol.Emulation.AddScreenResponse>("Emulation.addScreen", {
-        ...place,
-        devicePixelRatio: density,
-      })
-      .then(
-        ({ screenInfo }) => screenInfo,
-        () => undefined,
-      );
-    this.#screens.set(density, screen);
-    return screen;
   }
 
   async attach(targetId: string): Promise<DevToolsSession> {

@@ -70,8 +70,10 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
 
   async function worksLikeABrowser(zoom: number): Promise<void> {
     const view = await desk.show(site.page("/article", article));
-    view.setZoom(zoom);
-    await read(view, "innerWidth").toBeCloseTo(desk.bounds.width / zoom, -0.7);
+    for (const factor of [2, zoom]) {
+      view.setZoom(factor);
+      await read(view, "innerWidth").toBeCloseTo(desk.bounds.width / factor, -0.7);
+    }
     await settle(view);
     // Of the whole window: for a picture of a part, the browser shifts the page for a moment. A wheel turned meanwhile
     // misses the view, and goes on missing it until it has rested.

@@ -106,9 +106,11 @@ export class PageSurface {
         connection.send("Emulation.removeScreen", { screenId }).catch(() => {}),
       );
       await connection.send("Emulation.updateScreen", { screenId });
+      // Small, but high enough that its frame leaves room for the page at each density. A page without any height, and
+      // not on a stage, is never drawn.
       await connection.send("Browser.setWindowBounds", {
         windowId,
-        bounds: { left, top: 0, width: 500, height: 300 },
+        bounds: { left, top: 0, width: 500, height: 600 },
       });
       return screenId;
     } catch {

@@ -316,6 +316,18 @@ test("a page from a file is captured at its whole size, and reads no other file"
   view.close();
 });
 
+test("a page that nobody looks at gives its picture at the greatest zoom", async () => {
+  const view = desk.views.createView();
+  await view.load(`${site.origin}/red`);
+  view.setZoom(5);
+  // The browser lays out the page's window anew some frames later.
+  await view.evaluate(
+    "(async () => { for (let n = 0; n < 60; n++) await new Promise(requestAnimationFrame) })()",
+  );
+  expect(PNG.sync.read(await view.capture())).toMatchObject({ width: 1280, height: 800 });
+  view.close();
+});
+
 test("a login lasts over a restart, and a rendered page has what its scripts fetch but no login", async () => {
   const view = desk.views.createView();
   await view.load(`${site.origin}/red`);

@@ -69,9 +69,12 @@ export class PageSurface {
     if (metrics !== this.#metrics) return;
     const density = screenId ? possible : home.density;
     this.density = density;
+    const resize = () =>
+      session.send("Emulation.setVisibleSize", {
+        width: Math.ceil(width / density),
+        height: Math.ceil(height / density),
+      });
     await Promise.all([
-      screenId &&
-        this.#process.connection.send("Emulation.updateScreen", { screenId, devicePixelRatio: density }),
       session.send("Emulation.setDeviceMetricsOverride", {
         width: Math.ceil(width / scale),
         height: Math.ceil(height / scale),
@@ -83,10 +86,12 @@ export class PageSurface {
         screenWidth: 1920,
         screenHeight: 1080,
       }),
-      session.send("Emulation.setVisibleSize", {
-        width: Math.ceil(width / density),
-        height: Math.ceil(height / density),
-      }),
+      resize(),
+      screenId &&
+        this.#process.connection.send("Emulation.updateScreen", { screenId, devicePixelRatio: density }),
+      // The new density has given the page the size of its window. A page that is still busy with the size from above
+      // skips that one, and the user does not see it.
+      screenId && resize(),
     ]);
     this.resized.emit();
   }

@@ -68,6 +68,7 @@ export class PageSurface {
     const screenId = await this.#screen;
     if (metrics !== this.#metrics) return;
     const density = screenId ? possible : home.density;
+    const changes = screenId !== undefined && density !== this.density;
     this.density = density;
     const resize = () =>
       session.send("Emulation.setVisibleSize", {
@@ -87,11 +88,17 @@ export class PageSurface {
         screenHeight: 1080,
       }),
       resize(),
-      screenId &&
-        this.#process.connection.send("Emulation.updateScreen", { screenId, devicePixelRatio: density }),
+      changes &&
+        this.#process.connection.send("Emulation.updateScreen", {
+          screenId,
+          devicePixelRatio: density,
+          // Without them, it would grow by a pixel each time.
+          width: SCREEN_SIDE,
+          height: SCREEN_SIDE,
+        }),
       // The new density has given the page the size of its window. A page that is still busy with the size from above
       // skips that one, and the user does not see it.
-      screenId && resize(),
+      changes && resize(),
     ]);
     this.resized.emit();
   }
@@ -117,6 +124,7 @@ export class PageSurface {
         windowId,
         bounds: { left, top: 0, width: 500, height: 600 },
       });
+      this.density = density;
       return screenId;
     } catch {
       return undefined;
